@@ -11,8 +11,8 @@
 // Delivers up to size bytes; 0 says that the input has ended.
 typedef std::uint32_t zu_read_func(void* buffer, std::uint32_t size, void* parameter);
 
-// Has to take all the bytes: what it returns is not looked at. A failure is kept by the caller's side until the codec is
-// done, because no exception may pass through a codec.
+// Has to take all the bytes: what it returns is not looked at. A failure is kept by the caller's side until the codec
+// is done, because no exception may pass through a codec.
 typedef std::uint32_t zu_write_func(void const* data, std::uint32_t size, void* parameter);
 
 struct zu_stream {

@@ -4,8 +4,8 @@
 
 #include <Brimcore/foundation/wide_string.h>
 
-// The hundreds tell where a failure comes from: below 100 outcomes rather than faults, then general ones, streams, files,
-// codecs, ciphers; from 1000 on archives in general and the single formats.
+// The hundreds tell where a failure comes from: below 100 outcomes rather than faults, then general ones, streams,
+// files, codecs, ciphers; from 1000 on archives in general and the single formats.
 namespace ZuStatus {
 
 inline constexpr unsigned int cancelled = 4;

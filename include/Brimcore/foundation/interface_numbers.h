@@ -2,9 +2,6 @@
 
 #pragma once
 
-template <class T>
-class ZuPtr;
-
 // A type without a number can't be asked for.
 template <class T>
 extern unsigned int const zuInterfaceNumber;

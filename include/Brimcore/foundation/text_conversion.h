@@ -10,8 +10,8 @@
 // UTF-8 whatever the locale, never failing. A byte b that isn't valid UTF-8 becomes U+DC00 + b.
 BRIMCORE_API std::wstring wideFromNative(std::string_view text);
 
-// The inverse. Only U+DC80 to U+DCFF turn back into bytes, so that no escape can smuggle in a "/"; what else has no UTF-8
-// form gives "?".
+// The inverse. Only U+DC80 to U+DCFF turn back into bytes, so that no escape can smuggle in a "/"; what else has no
+// UTF-8 form gives "?".
 BRIMCORE_API std::string nativeFromWide(std::wstring_view text);
 
 // The code pages of the toolkit. DOS text is written in page 850, but archives hold UTF-8 under its flag too: reading

@@ -20,7 +20,8 @@ BRIMCORE_FUNCTION unsigned int zuwcsnlen_s(wchar_t const* text, unsigned int max
 BRIMCORE_FUNCTION wchar_t* wcslwr(wchar_t* text);
 BRIMCORE_FUNCTION wchar_t* wcsupr(wchar_t* text);
 
-// Radix 2 to 36. Only radix 10 knows negative numbers; the others show the 64-bit pattern, which takes up to 65 characters.
+// Radix 2 to 36. Only radix 10 knows negative numbers; the others show the 64-bit pattern, which takes up to 65
+// characters.
 BRIMCORE_FUNCTION char* zu_i32toa(int value, char* text, int radix);
 BRIMCORE_FUNCTION char* zu_i64toa(long long value, char* text, int radix);
 BRIMCORE_FUNCTION char* zu_ui32toa(unsigned int value, char* text, int radix);

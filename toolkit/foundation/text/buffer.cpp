@@ -12,8 +12,8 @@ ZuBuffer::ZuBuffer(ZuBuffer const& other)
     assign(other.data_, other.size_);
 }
 
-ZuBuffer::ZuBuffer(ZuBuffer&& other) noexcept :
-    size_(std::exchange(other.size_, 0)), data_(std::exchange(other.data_, nullptr))
+ZuBuffer::ZuBuffer(ZuBuffer&& other) noexcept
+    : size_(std::exchange(other.size_, 0)), data_(std::exchange(other.data_, nullptr))
 {
 }
 

@@ -25,8 +25,8 @@ void ZuException::setSource(char const* file, long line) noexcept
     }
 }
 
-ZuFileException::ZuFileException(unsigned int status, wchar_t const* fileName, unsigned int systemError) :
-    ZuException(status), systemError_(systemError)
+ZuFileException::ZuFileException(unsigned int status, wchar_t const* fileName, unsigned int systemError)
+    : ZuException(status), systemError_(systemError)
 {
     text_ = fileName;
 }

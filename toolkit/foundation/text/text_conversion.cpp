@@ -12,8 +12,8 @@
 
 namespace {
 
-// A byte b that is no UTF-8 travels as this plus b. Such bytes are all above 0x7F, so a lone surrogate below 0xDC80 never
-// stands for one.
+// A byte b that is no UTF-8 travels as this plus b. Such bytes are all above 0x7F, so a lone surrogate below 0xDC80
+// never stands for one.
 constexpr wchar_t escapedByte = 0xDC00;
 
 bool isEscapedByte(wchar_t character)
@@ -96,9 +96,8 @@ std::string utf8FromWide(std::wstring_view text)
 std::wstring wideFromDos(std::string_view text)
 {
     std::wstring wide(text.size(), 0);
-    std::ranges::transform(text, wide.begin(), [](unsigned char byte) -> wchar_t {
-        return byte < 0x80 ? byte : codePage850[byte - 0x80];
-    });
+    std::ranges::transform(text, wide.begin(),
+                           [](unsigned char byte) -> wchar_t { return byte < 0x80 ? byte : codePage850[byte - 0x80]; });
     return wide;
 }
 

@@ -1,0 +1,12 @@
+#include <Brimcore/foundation/object.h>
+
+#include <cassert>
+
+int ZuObjBaseMT::doRelease()
+{
+    int const left = --references_;
+    assert(left >= 0 && "released more often than referenced");
+    if (left == 0)
+        delete this;
+    return left;
+}
