@@ -1,0 +1,93 @@
+// Settings of a whole archive while it is written or opened.
+
+#pragma once
+
+#include <Brimcore/archive/archive_type.h>
+#include <Brimcore/archive/options/signature_list.h>
+#include <Brimcore/archive/secure_wipe.h>
+#include <Brimcore/archive/sfx_engine.h>
+#include <Brimcore/codecs/compress_method.h>
+#include <Brimcore/crypto/algorithm_ids.h>
+
+enum ZU_ARCHIVE_DATE : unsigned int {};
+
+// How removable media of a spanned archive are prepared.
+enum ZU_DISK_FMT { ZU_DISK_CHECK = 0, ZU_DISK_AS_IS = 1, ZU_DISK_AS_IS_2 = 2, ZU_DISK_ERASE = 3 };
+
+namespace ZuArchiveOption {
+
+inline constexpr unsigned int keepSelfExtractor = 0x01;
+inline constexpr unsigned int sequential = 0x02;
+// The directory's encryption and recipients aren't carried over to a rewritten archive.
+inline constexpr unsigned int newDirectoryKey = 0x08;
+inline constexpr unsigned int exclusive = 0x20;
+
+} // namespace ZuArchiveOption
+
+class BRIMCORE_API ZuArchiveOptions : public ZuObject, public ZuSignatureList, public ZuPersistMemory {
+public:
+    virtual ZU_ARCHIVE_DATE getArchiveDate() = 0;
+    virtual void setArchiveDate(ZU_ARCHIVE_DATE date) = 0;
+    virtual unsigned short getAuthMethod() = 0;
+    virtual void setAuthMethod(unsigned short method) = 0;
+    virtual unsigned short getExtraData() = 0;
+    virtual void setExtraData(unsigned short mode) = 0;
+    virtual ZU_FILE_WIPE getFileWipe() = 0;
+    virtual void setFileWipe(ZU_FILE_WIPE mode) = 0;
+    virtual unsigned long long getItemLimit() = 0;
+    virtual void setItemLimit(unsigned long long count) = 0;
+    virtual unsigned long long getItemSizeLimit() = 0;
+    virtual void setItemSizeLimit(unsigned long long size) = 0;
+    virtual ZuPtr<ZuSfxEngine> getSfxEngine() = 0;
+    virtual ZuPtr<ZuSfxOptions> getSfxOptions() = 0;
+    virtual void setSfxEngine(ZuSfxEngine* engine, ZuSfxOptions* options) = 0;
+    // All bits set: not split.
+    virtual unsigned long long getSegmentSize() = 0;
+    virtual void setSegmentSize(unsigned long long size) = 0;
+    virtual wchar_t const* getTempPath() = 0;
+    virtual void setTempPath(wchar_t const* folder) = 0;
+    virtual ZU_DISK_FMT getFormatOption() = 0;
+    virtual void setFormatOption(ZU_DISK_FMT option) = 0;
+    virtual void reset(ZU_ARCHIVE_TYPE type) = 0;
+    virtual unsigned int getFlags() = 0;
+    virtual void setFlags(unsigned int flags) = 0;
+
+protected:
+    ~ZuArchiveOptions() = default;
+};
+
+// The directory of a ZIP archive.
+class BRIMCORE_API ZuArchiveOptionsCD : public ZuArchiveOptions {
+public:
+    virtual ZU_COMPRESS_METHOD getCompressMethodID(unsigned short* level, unsigned short* options) = 0;
+    virtual void setCompressMethodID(ZU_COMPRESS_METHOD method, unsigned short level, unsigned short options) = 0;
+    virtual ZU_ENCRYPT_METHOD getEncryptMethod(unsigned int* keyBits, unsigned int* flags) = 0;
+    virtual void setEncryptMethod(ZU_ENCRYPT_METHOD method, unsigned int keyBits, unsigned int flags) = 0;
+    virtual ZU_HASH_ALG getHashAlg() = 0;
+    virtual void setHashAlg(ZU_HASH_ALG algorithm) = 0;
+
+protected:
+    ~ZuArchiveOptionsCD() = default;
+};
+
+class BRIMCORE_API ZuArchiveOptions2 : public ZuArchiveOptionsCD {
+public:
+    virtual wchar_t const* getTimestampURL() = 0;
+    virtual void setTimestampURL(wchar_t const* url) = 0;
+
+protected:
+    ~ZuArchiveOptions2() = default;
+};
+
+class BRIMCORE_API ZuArchiveOptions3 : public ZuArchiveOptions2 {
+public:
+    virtual unsigned int getThreadLimit() = 0;
+    virtual void setThreadLimit(unsigned int threads) = 0;
+    virtual unsigned int getThreadBufferSize() = 0;
+    virtual void setThreadBufferSize(unsigned int size) = 0;
+
+protected:
+    virtual ~ZuArchiveOptions3() = default;
+};
+
+BRIMCORE_FUNCTION ZuPtr<ZuArchiveOptions> zuCreateArchiveOptions(ZU_ARCHIVE_TYPE type);
