@@ -1,0 +1,56 @@
+#include "codecs/compress_stream.h"
+
+#include <algorithm>
+
+namespace {
+
+struct Wanted {
+    ZuStream* stream;
+    ZU_COMPRESS_METHOD method;
+    unsigned short level, options;
+    unsigned int bufferSize;
+};
+
+struct Codec {
+    bool compresses;
+    ZU_COMPRESS_METHOD method;
+    ZuPtr<ZuCompressStream> (*create)(Wanted const& wanted);
+};
+
+constexpr Codec codecs[] = {
+    {true, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, true); }},
+    {false, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, false); }},
+};
+
+} // namespace
+
+ZuPtr<ZuCompressStream> CompressStream::create(ZuSession* session, ZuStream* stream, bool compress,
+                                               ZU_COMPRESS_METHOD method, unsigned short level, unsigned short options,
+                                               unsigned int bufferSize)
+{
+    // No codec needs the session, but without one the toolkit has not been set up.
+    if (!session || !stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    auto const codec = std::ranges::find_if(
+        codecs, [=](Codec const& codec) { return codec.compresses == compress && codec.method == method; });
+    if (codec == std::end(codecs))
+        throw ZuException(ZuStatus::invalidArgument);
+    return codec->create({stream, method, level, options, bufferSize});
+}
+
+ZuPtr<ZuCompressStream> zuCreateCompressStream(ZuSession* session, ZuStream* stream, bool compress,
+                                               ZuCompressMethod const& method, unsigned int bufferSize)
+{
+    unsigned short options = method.getOptions();
+    if (method.getMethodID() == ZU_METHOD_PPMD && options == 0)
+        options = 0x100;
+    return CompressStream::create(session, stream, compress, method.getMethodID(), method.getLevel(), options,
+                                  bufferSize);
+}
+
+ZuPtr<ZuCompressStream> zuCreateCompressStreamEx(ZuSession* session, ZuStream* stream, bool compress,
+                                                 ZU_COMPRESS_METHOD method, unsigned short level,
+                                                 unsigned short options, unsigned int bufferSize)
+{
+    return CompressStream::create(session, stream, compress, method, level, options, bufferSize);
+}
