@@ -1,0 +1,39 @@
+// How files get from one tree of a pair into the other. The engine decides what to copy; the handler knows the form
+// that a file has on each side.
+
+#pragma once
+
+#include <boost/filesystem/path.hpp>
+
+#include <string>
+#include <vector>
+
+namespace Daxel {
+
+class ISyncCopyHandler {
+public:
+    // Makes missing parents of the target. The target is whole at every moment, bears the source's time from the start,
+    // and is left alone when somebody changed it during the copy: that, and all that trying again won't cure, is false.
+    // A boost::system::system_error says that another attempt may help.
+    virtual bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) = 0;
+
+    // Makes the folder alone, without anything that the source holds.
+    virtual bool copyDir(boost::filesystem::path source, boost::filesystem::path destination) = 0;
+
+    // Keeps both versions of a file: each goes to the other side, under the other's name with a suffix. Answers the two
+    // names, the one beside a first; none when one of the copies failed, and then neither is left.
+    virtual std::vector<std::wstring> conflictCopy(std::wstring& a, std::wstring& b) = 0;
+
+    // The path as its own side names it: in the encrypted tree files end in ".daxel". Folders keep their name, so this
+    // has to look at the disk.
+    virtual std::wstring handleExtension(std::wstring path) = 0;
+    virtual std::wstring addExtension(std::wstring path) = 0;
+    virtual std::wstring removeExtension(std::wstring path) = 0;
+
+    virtual ~ISyncCopyHandler() = default;
+
+    // Whether a rename may be carried over as one. If not, the item is copied and deleted.
+    virtual bool mayRename(std::wstring from, std::wstring to) = 0;
+};
+
+} // namespace Daxel

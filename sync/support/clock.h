@@ -1,0 +1,17 @@
+// The engine's only ways to the time, so that a test can play through days in milliseconds.
+
+#pragma once
+
+#include <chrono>
+#include <ctime>
+#include <functional>
+
+namespace Daxel::Clock {
+
+// Seconds since 1970.
+extern std::function<std::time_t()> now;
+
+// A Boost thread can be interrupted here.
+extern std::function<void(std::chrono::milliseconds)> sleep;
+
+} // namespace Daxel::Clock

@@ -1,0 +1,46 @@
+#include "support/path_relations.h"
+
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <sys/stat.h>
+
+namespace Daxel {
+
+bool liesIn(std::wstring_view folder, std::wstring_view path)
+{
+    if (folder.empty() || !path.starts_with(folder))
+        return false;
+    return path.size() == folder.size() || path[folder.size()] == L'/' || folder.ends_with(L'/');
+}
+
+std::wstring keyBelow(std::wstring_view root, std::wstring_view path, bool isFolder)
+{
+    path.remove_prefix(root.size());
+    while (path.starts_with(L'/'))
+        path.remove_prefix(1);
+    if (!isFolder && path.ends_with(containerExtension))
+        path.remove_suffix(containerExtension.size());
+    std::wstring key;
+    key.reserve(path.size() + 1);
+    key += L'/';
+    key += path;
+    return key;
+}
+
+bool passesThroughLink(std::wstring_view root, std::wstring_view path)
+{
+    if (!liesIn(root, path))
+        return false;
+    std::string const native = nativeFromWide(path);
+    for (std::size_t at = native.find('/', nativeFromWide(root).size() + 1); at != native.npos;
+         at = native.find('/', at + 1)) {
+        struct stat status;
+        if (lstat(native.substr(0, at).c_str(), &status) != 0)
+            return false;
+        if (S_ISLNK(status.st_mode))
+            return true;
+    }
+    return false;
+}
+
+} // namespace Daxel

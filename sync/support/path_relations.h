@@ -1,0 +1,22 @@
+// How paths lie to each other. But for passesThroughLink, these never ask the disk.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace Daxel {
+
+inline constexpr std::wstring_view containerExtension = L".daxel";
+
+// The folder itself or something below it. An unset folder holds nothing.
+bool liesIn(std::wstring_view folder, std::wstring_view path);
+
+// The name that an item of either tree shares with its counterpart: the path below the root, with one "/" in front and
+// without a container's extension.
+std::wstring keyBelow(std::wstring_view root, std::wstring_view path, bool isFolder);
+
+// Whether a folder between the root and the path's last component is a link: what lies behind it isn't the pair's.
+bool passesThroughLink(std::wstring_view root, std::wstring_view path);
+
+} // namespace Daxel
