@@ -1,0 +1,371 @@
+#include "archive/tree/archive_folder.h"
+
+#include "archive/tree/archive_folder_item.h"
+#include "archive/tree/item_iterator.h"
+
+#include <Brimcore/archive/items/alternate_streams.h>
+#include <Brimcore/archive/items/item_links.h>
+#include <Brimcore/foundation/file_names.h>
+
+ArchiveFolder::ArchiveFolder() = default;
+
+ArchiveFolder::~ArchiveFolder()
+{
+    removeAll();
+}
+
+void* ArchiveFolder::getInterface(unsigned int id)
+{
+    return partOf<ZuArchiveFolder, ArchiveFolder>(this, id);
+}
+
+ZuPtr<ZuIterator> ArchiveFolder::itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort, unsigned int exclude)
+{
+    return flags == 0 ? nullptr : createItemIterator(this, flags, recurse, sort, exclude);
+}
+
+unsigned int ArchiveFolder::itemCount(unsigned int flags, bool recurse)
+{
+    std::size_t count = 0;
+    if (flags & ZuItemFlag::folder)
+        count += folders_.size();
+    if (flags & ZuItemFlag::file)
+        count += items_.size();
+    if (recurse) {
+        folders_.every([&](ArchiveFolderItem* entry) {
+            count += entry->itemCount(flags, true);
+            return true;
+        });
+    }
+    return count;
+}
+
+ZuArchiveItem* ArchiveFolder::getItem(unsigned int index, unsigned int flags)
+{
+    std::size_t at = index;
+    if (flags & ZuItemFlag::folder) {
+        if (at < folders_.size())
+            return folders_.at(at);
+        at -= folders_.size();
+    }
+    return (flags & ZuItemFlag::file) ? items_.at(at) : nullptr;
+}
+
+ZuArchiveItem* ArchiveFolder::findItemType(wchar_t const* name, unsigned int flags)
+{
+    if (flags & ZuItemFlag::folder) {
+        if (auto const place = folders_.find(name, isCaseSensitive()); place.found)
+            return folders_[place];
+    }
+    if (flags & ZuItemFlag::file) {
+        if (auto const place = items_.find(name, isCaseSensitive()); place.found)
+            return items_[place];
+    }
+    bool const throughLinks =
+        (folderFlags_ & hasLinks) && (flags & ZuItemFlag::folder) && !(flags & ZuItemFlag::noLinks);
+    return throughLinks ? findLinkedFolder(name) : nullptr;
+}
+
+ZuArchiveItem* ArchiveFolder::findItemType(ZuArchiveItem* item, unsigned int flags)
+{
+    return findItemType(item->getName(), flags | ZuItemFlag::noLinks);
+}
+
+ZuArchiveItem* ArchiveFolder::findLinkedFolder(wchar_t const* name)
+{
+    auto const place = items_.find(name, isCaseSensitive());
+    if (!place.found)
+        return nullptr;
+    ZuArchiveItem* const item = items_[place];
+    auto* const link = (item->getFlags() & ZuItemFlag::link) ? interfaceOf<ZuSHLink>(item) : nullptr;
+    if (!link || link->isLink() != ZU_LINK_SYMBOLIC)
+        return nullptr;
+    ZuArchiveItem* const target = link->getLinkedItem(1);
+    return target && (target->getFlags() & ZuItemFlag::folder) ? target : nullptr;
+}
+
+ArchiveFolder* ArchiveFolder::trimPath(ZuString& out, wchar_t const* path, unsigned int* trimFlags)
+{
+    unsigned int const trimmed = zuFileNameTrimName(out, path, ZU_OS_LOCAL, ZuTrim::relative | ZuTrim::dropFinalSlash);
+    if (trimFlags)
+        *trimFlags = trimmed;
+    ArchiveFolder* start = this;
+    if (!owner_)
+        return start;
+    if (trimmed & ZuTrimmed::madeRelative) {
+        if (auto* const top = interfaceOf<ArchiveFolder>(root_))
+            start = top;
+    }
+    if (trimmed & ZuTrimmed::droppedDotDot) {
+        for (unsigned int levels = trimmed >> 16; levels > 0; --levels) {
+            auto* const entry = interfaceOf<ZuArchiveItem>(start->owner_);
+            auto* const parent = entry ? interfaceOf<ArchiveFolder>(entry->getParentFolder()) : nullptr;
+            if (!parent)
+                break;
+            start = parent;
+        }
+    }
+    return start;
+}
+
+ArchiveFolder* ArchiveFolder::parsePath(wchar_t const* path, bool create, wchar_t const*& name, unsigned int& length,
+                                        bool noLinks)
+{
+    unsigned int const lookup = ZuItemFlag::folder | (noLinks ? ZuItemFlag::noLinks : 0);
+    ArchiveFolder* folder = this;
+    ZuPtr<ArchiveFolderItem> held;
+    ZuString component;
+    for (;;) {
+        path += std::wcsspn(path, L"/");
+        if (!*path)
+            return folder;
+        std::size_t const size = std::wcscspn(path, L"/");
+        wchar_t const* const rest = path + size + std::wcsspn(path + size, L"/");
+        if (!*rest) {
+            name = path;
+            length = size;
+            return folder;
+        }
+        component.truncate(0).append(path, size);
+        ZuPtr<ArchiveFolderItem> entry;
+        if (ZuArchiveItem* const found = folder->findItemType(component, lookup)) {
+            entry = interfaceOf<ArchiveFolderItem>(found);
+        } else if (create) {
+            entry = ArchiveFolderItem::create(path, size);
+            entry = folder->insertFolder(entry, 0);
+        }
+        if (!entry)
+            return nullptr;
+        folder = &entry->getFolder();
+        held = entry;
+        path = rest;
+    }
+}
+
+ArchiveFolder* ArchiveFolder::parsePath(ZuString& name, wchar_t const* path, bool create, unsigned int* trimFlags,
+                                        bool noLinks)
+{
+    name.truncate(0);
+    ZuString trimmed;
+    ArchiveFolder* const start = trimPath(trimmed, path, trimFlags);
+    if (trimmed.empty())
+        return start;
+    wchar_t const* last = nullptr;
+    unsigned int length = 0;
+    ArchiveFolder* const folder = start->parsePath(trimmed, create, last, length, noLinks);
+    if (folder)
+        name.append(last, length);
+    return folder;
+}
+
+ZuArchiveItem* ArchiveFolder::findItem(wchar_t const* path, unsigned int flags)
+{
+    ZuString name;
+    ArchiveFolder* const folder = parsePath(name, path, false, nullptr, (flags & ZuItemFlag::noLinks) != 0);
+    if (!folder || name.empty())
+        return nullptr;
+    if (name == L".")
+        return interfaceOf<ZuArchiveItem>(folder->owner_);
+    if (name == L"..") {
+        auto* const entry = interfaceOf<ZuArchiveItem>(folder->owner_);
+        return entry ? interfaceOf<ZuArchiveItem>(entry->getParentFolder()) : nullptr;
+    }
+    if (flags & ZuItemFlag::alternateStreams) {
+        ZuString base;
+        ZuString stream;
+        unsigned int kind = 0;
+        if (zuAltStreamParseName(name, base, kind, stream)) {
+            auto* const streams = interfaceOf<ZuItemCollection>(folder->findItemType(base, flags));
+            if (ZuArchiveItem* const found = streams ? streams->findItem(stream, ZuItemFlag::any) : nullptr)
+                return found;
+        }
+    }
+    return folder->findItemType(name, flags);
+}
+
+ZuArchiveItemUpdate* ArchiveFolder::insertItem(ZuArchiveItemUpdate* item, unsigned int flags)
+{
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (flags & ZuAddItem::append) {
+        items_.append(item);
+    } else {
+        auto const place = items_.find(item->getName(), isCaseSensitive());
+        if (!place.found) {
+            items_.insert(place, item);
+        } else if (flags & ZuAddItem::replace) {
+            items_[place]->setParentFolder(nullptr);
+            items_.replace(place, item);
+        } else {
+            return nullptr;
+        }
+    }
+    item->setParentFolder(owner_);
+    return item;
+}
+
+ArchiveFolderItem* ArchiveFolder::insertFolder(ArchiveFolderItem* entry, unsigned int flags)
+{
+    if (!entry)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (flags & ZuAddItem::append) {
+        folders_.append(entry);
+    } else {
+        auto const place = folders_.find(entry->getName(), isCaseSensitive());
+        if (!place.found) {
+            folders_.insert(place, entry);
+        } else {
+            ArchiveFolderItem* const existing = folders_[place];
+            if (existing->getFlags() & ZuItemFlag::virtualFolder) {
+                if (entry->getRealItem())
+                    existing->convertToReal(entry->getRealItem());
+                return existing;
+            }
+            if (!(flags & ZuAddItem::replace))
+                return nullptr;
+            existing->setParentFolder(nullptr);
+            folders_.replace(place, entry);
+        }
+    }
+    entry->getFolder().setOwner(entry, root_);
+    entry->getFolder().setFolderFlags(folderFlags_);
+    entry->setParentFolder(owner_);
+    return entry;
+}
+
+ZuArchiveItem* ArchiveFolder::insertUnderName(ZuArchiveItemUpdate* item, ArchiveFolderItem* entry, unsigned int flags)
+{
+    if (entry) {
+        bool const taken = !(flags & ZuAddItem::asIs) && findItemType(item, ZuItemFlag::file);
+        return taken ? nullptr : insertFolder(entry, flags);
+    }
+    bool const taken = !(flags & ZuAddItem::asIs) && findItemType(item, ZuItemFlag::folder);
+    return taken ? nullptr : insertItem(item, flags);
+}
+
+ZuArchiveItem* ArchiveFolder::insertNumbered(ZuArchiveItemUpdate* item, ArchiveFolderItem* entry, unsigned int flags)
+{
+    constexpr int attempts = 1000;
+    std::vector<wchar_t> name;
+    for (int attempt = 0; attempt < attempts; ++attempt) {
+        if (ZuArchiveItem* const added = insertUnderName(item, entry, flags & ~ZuAddItem::asIs))
+            return added;
+        if (name.empty()) {
+            std::wstring_view const current = item->getName();
+            name.assign(current.begin(), current.end());
+            name.resize(current.size() + 12);
+        }
+        zuFileNameIncrementName(name.data(), name.size(), ZU_NAME_LONG);
+        item->setName(name.data());
+        item->setFlags(ZuItemFlag::renamed, 0);
+    }
+    return nullptr;
+}
+
+namespace {
+
+// No path on a disk has more components; the tree's walks recurse.
+constexpr unsigned int maxComponents = 2048;
+
+bool isSymbolicLink(ZuArchiveItem* item)
+{
+    auto* const link = (item->getFlags() & ZuItemFlag::link) ? interfaceOf<ZuSHLink>(item) : nullptr;
+    return link && link->isLink() == ZU_LINK_SYMBOLIC;
+}
+
+} // namespace
+
+ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int flags)
+{
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuString const path = item->getName();
+    if (!item->getName())
+        throw ZuException(ZuStatus::missingObject);
+    if (zuFileNameGetPathComponentCount(path) > maxComponents)
+        return nullptr;
+
+    ZuString name;
+    ArchiveFolder* folder = nullptr;
+    unsigned int trimmed = 0;
+    if (flags & ZuAddItem::asIs) {
+        wchar_t const* last = nullptr;
+        unsigned int length = 0;
+        folder = parsePath(path.str() ? path.str() : L"", true, last, length, false);
+        name.append(last, length);
+    } else {
+        folder = parsePath(name, path.str() ? path.str() : L"", true, &trimmed, false);
+        // Dots name no entry of their own.
+        if (name == L"." || name == L"..")
+            name.truncate(0);
+    }
+    if (!folder)
+        throw ZuException(ZuStatus::missingObject);
+
+    ZuPtr<ArchiveFolderItem> entry;
+    if ((item->getFlags() & ZuItemFlag::folder) || (trimmed & ZuTrimmed::endsWithSlash))
+        entry = ArchiveFolderItem::create(item);
+    if (isSymbolicLink(item))
+        folder->folderFlags_ |= hasLinks;
+
+    if (name.empty()) {
+        if ((flags & ZuAddItem::skipEmpty) && item->getSize() == 0)
+            return nullptr;
+        if (flags & ZuAddItem::number) {
+            name = L"no_name";
+            item->setFlags(ZuItemFlag::renamed, 0);
+        }
+    }
+    item->setName(name);
+    return (flags & ZuAddItem::number) ? folder->insertNumbered(item, entry, flags)
+                                       : folder->insertUnderName(item, entry, flags);
+}
+
+void ArchiveFolder::removeItem(ZuArchiveItem* item)
+{
+    auto* const update = interfaceOf<ZuArchiveItemUpdate>(item);
+    ZuPtr<ZuArchiveItemUpdate> const held = update;
+    if (update && items_.erase(update))
+        update->setParentFolder(nullptr);
+}
+
+void ArchiveFolder::removeFolder(ZuArchiveFolderItem* entry)
+{
+    ZuPtr<ArchiveFolderItem> const held = interfaceOf<ArchiveFolderItem>(static_cast<ZuArchiveItem*>(entry));
+    if (held && folders_.erase(held))
+        held->setParentFolder(nullptr);
+}
+
+void ArchiveFolder::removeEmptyFolders()
+{
+    std::vector<ArchiveFolderItem*> empty;
+    folders_.every([&](ArchiveFolderItem* entry) {
+        entry->getFolder().removeEmptyFolders();
+        if ((entry->getFlags() & ZuItemFlag::virtualFolder) && entry->itemCount(ZuItemFlag::any, false) == 0)
+            empty.push_back(entry);
+        return true;
+    });
+    for (ArchiveFolderItem* const entry : empty)
+        removeFolder(entry);
+}
+
+void ArchiveFolder::removeAll()
+{
+    for (auto const& block : folders_.takeAll())
+        for (auto const& entry : block)
+            entry->setParentFolder(nullptr);
+    for (auto const& block : items_.takeAll())
+        for (auto const& item : block)
+            item->setParentFolder(nullptr);
+    folderFlags_ &= ~hasLinks;
+}
+
+bool ArchiveFolder::isDirty()
+{
+    constexpr unsigned int changes =
+        ZuItemFlag::renamed | ZuItemFlag::deleted | ZuItemFlag::modified | ZuItemFlag::added;
+    return !items_.every([](ZuArchiveItemUpdate* item) { return (item->getFlags() & changes) == 0; }) ||
+           !folders_.every([](ArchiveFolderItem* entry) {
+               return (entry->getFlags() & changes) == 0 && !entry->getFolder().isDirty();
+           });
+}

@@ -1,0 +1,25 @@
+// Follows links from one item of an archive to another.
+
+#pragma once
+
+#include <Brimcore/archive/items/item_links.h>
+
+// How many links one search has followed.
+struct Links {
+    unsigned int count = 0;
+};
+
+// The base of items that can be links.
+class SHLink : public ZuSHLink {
+public:
+    static ZuArchiveItem* findLinkedItem(ZuArchiveItem* item);
+    // Null stands for the top of the archive, which holds everything.
+    static bool isParent(ZuArchiveItem* container, ZuArchiveItem* item);
+
+protected:
+    ~SHLink() = default;
+};
+
+// The item at the end of the chain; null when it breaks or is too long.
+ZuArchiveItem* zuFindLinkedItem(Links& links, ZuArchiveItem* item);
+ZuArchiveItem* zuFindLinkedItem(Links& links, ZuArchiveFolder* base, wchar_t const* path);
