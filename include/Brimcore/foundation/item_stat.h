@@ -78,7 +78,11 @@ public:
     ZuDate& getDate(ZuDate& out, ZU_DATE_TYPE type) const;
 
     unsigned long long getSize() const { return knows(ZuStatField::size) ? size_ : 0; }
-    void setSize(unsigned long long size);
+    void setSize(unsigned long long size)
+    {
+        size_ = size;
+        usage_ |= ZuStatField::size;
+    }
     unsigned int getGroupID() const { return knows(ZuStatField::groupId) ? groupId_ : 0; }
     void setGroupID(unsigned int id);
     unsigned int getUserID() const { return knows(ZuStatField::userId) ? userId_ : 0; }

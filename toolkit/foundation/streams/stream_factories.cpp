@@ -1,0 +1,20 @@
+#include "foundation/streams/buffered_stream.h"
+#include "foundation/streams/memory_stream.h"
+#include "foundation/streams/sub_stream.h"
+
+ZuPtr<ZuStream> zuCreateBufferedStream(ZuStream* parent, unsigned int bufferSize)
+{
+    if (!parent || bufferSize == 0)
+        throw ZuException(ZuStatus::invalidArgument);
+    return BufferedStream::create(parent, bufferSize);
+}
+
+ZuPtr<ZuStream> zuCreateMemoryStream(unsigned char* block, unsigned int size)
+{
+    return MemoryStream::create(block, size);
+}
+
+ZuPtr<ZuStream> zuCreateSubStream(ZuStream* parent, unsigned long long length)
+{
+    return SubStream::create(parent, length);
+}
