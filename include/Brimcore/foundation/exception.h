@@ -10,6 +10,8 @@ namespace ZuStatus {
 
 inline constexpr unsigned int cancelled = 4;
 inline constexpr unsigned int notImplemented = 5;
+inline constexpr unsigned int passwordNeeded = 6;
+inline constexpr unsigned int certificateNeeded = 7;
 
 inline constexpr unsigned int notSupported = 100;
 inline constexpr unsigned int outOfMemory = 101;
@@ -54,11 +56,20 @@ inline constexpr unsigned int codecNotFinished = 403;
 inline constexpr unsigned int damagedData = 404;
 inline constexpr unsigned int truncatedData = 405;
 
+inline constexpr unsigned int cipherFailed = 500;
+inline constexpr unsigned int cipherNotStarted = 501;
 inline constexpr unsigned int wrongPassword = 502;
+inline constexpr unsigned int keyNotWrapped = 505;
+inline constexpr unsigned int keyNotUnwrapped = 506;
+// While decrypting, mostly the wrong key.
+inline constexpr unsigned int transformFailed = 508;
 inline constexpr unsigned int unknownAlgorithm = 509;
 inline constexpr unsigned int refusedInFips = 510;
 
 inline constexpr unsigned int wrongCheckValue = 1002;
+inline constexpr unsigned int unknownSignatureRecord = 1111;
+inline constexpr unsigned int unknownEncryptionRecord = 1114;
+inline constexpr unsigned int damagedEncryptionRecord = 1115;
 
 } // namespace ZuStatus
 
