@@ -1,7 +1,7 @@
 #include "foundation/streams/buffer_window_stream.h"
 #include "foundation/streams/buffered_stream.h"
 
-#include "stream_helpers.h"
+#include "helpers/stream_helpers.h"
 
 #include <gtest/gtest.h>
 

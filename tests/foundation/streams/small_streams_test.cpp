@@ -1,7 +1,7 @@
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/sub_stream.h"
 
-#include "stream_helpers.h"
+#include "helpers/stream_helpers.h"
 
 #include <gtest/gtest.h>
 

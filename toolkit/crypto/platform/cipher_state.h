@@ -1,0 +1,43 @@
+// One cipher at work: CBC mode with PKCS#7 padding, or a stream cipher. Keys are also wrapped for other keys here.
+
+#pragma once
+
+#include <openssl/evp.h>
+
+#include <memory>
+#include <optional>
+#include <span>
+
+class CipherState {
+public:
+    // Empty when the cipher doesn't take such a key. Without an IV it is all zeros.
+    static std::optional<CipherState> make(bool encrypt, EVP_CIPHER const* cipher, std::span<unsigned char const> key,
+                                           std::span<unsigned char const> iv);
+
+    // The bytes that update will give for so many.
+    std::size_t due(std::size_t size) const;
+
+    // Both write to out, which must have the room, and answer how much; nothing when the cipher fails. For finish that
+    // is how damaged data or a wrong key show.
+    std::optional<std::size_t> update(std::span<unsigned char const> in, unsigned char* out);
+    std::optional<std::size_t> finish(unsigned char* out);
+
+private:
+    struct FreeContext {
+        void operator()(EVP_CIPHER_CTX* context) const { EVP_CIPHER_CTX_free(context); }
+    };
+
+    explicit CipherState(bool encrypt) : encrypt_(encrypt), context_(EVP_CIPHER_CTX_new()) {}
+
+    bool encrypt_;
+    std::unique_ptr<EVP_CIPHER_CTX, FreeContext> context_;
+    std::size_t blockSize_ = 1;
+    // Taken, but not given yet.
+    std::size_t held_ = 0;
+};
+
+// RFC 3394. The wrapped key is 8 bytes longer. Only the first 8 bytes of the IV count.
+bool wrapKey(std::span<unsigned char const> wrappingKey, unsigned char const* iv, std::span<unsigned char const> key,
+             unsigned char* wrapped);
+bool unwrapKey(std::span<unsigned char const> wrappingKey, unsigned char const* iv,
+               std::span<unsigned char const> wrapped, unsigned char* key);
