@@ -12,3 +12,9 @@ public:
 protected:
     ~ZuSfxEngine() = default;
 };
+
+// What that program is told; each format has its own.
+class BRIMCORE_API ZuSfxOptions : public ZuObject {
+protected:
+    ~ZuSfxOptions() = default;
+};

@@ -66,7 +66,17 @@ inline constexpr unsigned int transformFailed = 508;
 inline constexpr unsigned int unknownAlgorithm = 509;
 inline constexpr unsigned int refusedInFips = 510;
 
+inline constexpr unsigned int unsupportedFormat = 1001;
 inline constexpr unsigned int wrongCheckValue = 1002;
+inline constexpr unsigned int noOutput = 1003;
+inline constexpr unsigned int invalidTarget = 1005;
+inline constexpr unsigned int itemNotFound = 1007;
+inline constexpr unsigned int notAllowed = 1008;
+inline constexpr unsigned int directoryNotLoaded = 1009;
+inline constexpr unsigned int missingName = 1010;
+inline constexpr unsigned int tooManyItems = 1011;
+inline constexpr unsigned int emptyArchive = 1012;
+inline constexpr unsigned int replacingFailed = 1013;
 inline constexpr unsigned int unknownSignatureRecord = 1111;
 inline constexpr unsigned int unknownEncryptionRecord = 1114;
 inline constexpr unsigned int damagedEncryptionRecord = 1115;

@@ -62,6 +62,7 @@ ZU_INTERFACE_NUMBER(ZuZipCentralEndCompress, 55);
 ZU_INTERFACE_NUMBER(ZuZipCentralExtraData, 56);
 ZU_INTERFACE_NUMBER(ZuMultiStream, 58);
 ZU_INTERFACE_NUMBER(ZuFileSystem, 59);
+ZU_INTERFACE_NUMBER(ZuItemFilterListener2, 60);
 ZU_INTERFACE_NUMBER(ZuArchiveContext2, 61);
 ZU_INTERFACE_NUMBER(ZuCompressStreamCopyFrom, 62);
 ZU_INTERFACE_NUMBER(ZuCreateArchiveAltStream, 63);

@@ -1,0 +1,41 @@
+// Lists the entries of one folder.
+
+#pragma once
+
+#include <Brimcore/foundation/file_names.h>
+#include <Brimcore/foundation/item_stat.h>
+
+#include <dirent.h>
+
+#include <memory>
+#include <string>
+
+// for (bool found = entries.find(pattern); found; found = entries.next())
+class FileFind {
+public:
+    FileFind() = default;
+    FileFind(FileFind const&) = delete;
+    FileFind& operator=(FileFind const&) = delete;
+    virtual ~FileFind() = default;
+
+    // The last component is a pattern, the others are taken as they are. False also when the folder can't be opened.
+    bool find(wchar_t const* path);
+    // Throws a ZuFileException when the folder can't be read any further.
+    bool next();
+    // "." or ".."
+    bool isDots();
+    // Follows a link; linkStat, if given, gets the link itself, or an empty usage mask when the entry is none.
+    void getStat(ZuStat& out, ZU_NAME_CONVERT mode, ZuStat* linkStat);
+    void getName(ZuString& out, ZU_NAME_CONVERT mode);
+    void close();
+
+private:
+    struct Close {
+        void operator()(DIR* folder) const { closedir(folder); }
+    };
+
+    std::string folder_;
+    ZuString pattern_;
+    std::unique_ptr<DIR, Close> open_;
+    dirent* entry_ = nullptr;
+};
