@@ -1,0 +1,43 @@
+// Finds the longest earlier occurrence of the data at a position, among the latest places whose three bytes hash alike.
+
+#pragma once
+
+#include "codecs/deflate/deflate_symbols.h"
+
+struct Match {
+    // 1 means that there is none.
+    unsigned length;
+    unsigned distance;
+};
+
+class MatchFinder {
+public:
+    static constexpr unsigned largestWindow = 114'948;
+
+    // Looks at no more than the given number of places for each position.
+    MatchFinder(std::uint8_t const* window, DeflateMethod method, unsigned mostPlaces);
+
+    // Every place has to be entered, in order and before it is searched from.
+    void enter(unsigned begin, unsigned end);
+    // The window has moved on.
+    void slide(int distance);
+
+    Match find(int position, unsigned available) const;
+    // Only a match longer than length, which is 4 at least; otherwise the answer has that length and no distance.
+    Match findLonger(int position, unsigned available, unsigned length) const;
+
+private:
+    static constexpr unsigned headCount = 16'384;
+    // In the chain: there is no such place, or it is too far away to matter.
+    static constexpr int farAway = 0xFFFF;
+
+    Match findLongerAtEnd(int position, unsigned longest, Match best, unsigned places) const;
+
+    std::uint8_t const* const window_;
+    int const farthest_;
+    unsigned const longestMatch_;
+    unsigned const mostPlaces_;
+    // The latest place of each hash, and for each place how far back the one before it lies.
+    std::int32_t heads_[headCount];
+    std::uint16_t chain_[largestWindow];
+};
