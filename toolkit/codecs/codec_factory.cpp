@@ -1,4 +1,5 @@
 #include "codecs/compress_stream.h"
+#include "codecs/deflate/deflate_compress_stream.h"
 
 #include <algorithm>
 
@@ -17,8 +18,20 @@ struct Codec {
     ZuPtr<ZuCompressStream> (*create)(Wanted const& wanted);
 };
 
+// Asks for the streams that are built on the codecs' records.
+constexpr unsigned short onRecords = 0x2;
+
+ZuPtr<ZuCompressStream> createDeflate(Wanted const& wanted)
+{
+    if (wanted.options & onRecords)
+        throw ZuException(ZuStatus::invalidArgument);
+    return DeflateCompressStream::create(wanted.stream, wanted.method, wanted.level);
+}
+
 constexpr Codec codecs[] = {
     {true, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, true); }},
+    {true, ZU_METHOD_DEFLATE, createDeflate},
+    {true, ZU_METHOD_DEFLATE64, createDeflate},
     {false, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, false); }},
 };
 

@@ -32,14 +32,14 @@ struct zu_stream {
 // The work area that a buffer codec needs: ZIP's method number for a compressor, 0x8000 more for a decompressor.
 BRIMCORE_FUNCTION std::uint32_t zuGetBufferSize(std::int32_t id);
 
-// Deflate (method 1) and deflate64 (method 0), compressing; levels from 1, the fastest, to 9. All answer 0.
+// Compresses with deflate, or with deflate64 when isDeflate is 0. Levels go from 1, the fastest, to 9; all answer 0.
 BRIMCORE_FUNCTION std::uint32_t zuGetDeflateBufferSize();
 // Compresses all that read delivers.
 BRIMCORE_FUNCTION std::int32_t zudeflate(zu_read_func* read, zu_write_func* write, void* workArea, void* parameter,
-                                         std::uint32_t level, std::uint32_t method);
+                                         std::uint32_t level, std::int32_t isDeflate);
 // The same for callers who push their data: reset, any number of writes, and one flush, which ends the compressed data.
 BRIMCORE_FUNCTION std::int32_t zudeflate_reset(zu_write_func* write, void* workArea, void* parameter,
-                                               std::uint32_t level, std::uint32_t method);
+                                               std::uint32_t level, std::int32_t isDeflate);
 BRIMCORE_FUNCTION std::int32_t zudeflate_write(void* workArea, void const* data, std::uint32_t size);
 BRIMCORE_FUNCTION std::int32_t zudeflate_flush(void* workArea);
 // 1 for text, 0 for anything else, judged by a part of the data.
@@ -48,6 +48,6 @@ BRIMCORE_FUNCTION std::int32_t zuget_data_type(void const* data, std::uint32_t s
 // The same encoder on a record, which needs zalloc and zfree at Init. A step uses up its input and fills the output as
 // far as both go. With flush mode 0 it answers 0; with 2, once all input was given, 1 when the compressed data are
 // complete, and 0 while it needs more room. Wrong calls: -1 no record or no next_in, -2 not initialised, -3 no memory.
-BRIMCORE_FUNCTION std::int32_t zuDeflateStreamInit(zu_stream* stream, std::uint32_t level, std::int8_t method);
+BRIMCORE_FUNCTION std::int32_t zuDeflateStreamInit(zu_stream* stream, std::uint32_t level, std::int8_t isDeflate);
 BRIMCORE_FUNCTION std::int32_t zuDeflateStream(zu_stream* stream, std::int32_t flush);
 BRIMCORE_FUNCTION std::int32_t zuDeflateStreamEnd(zu_stream* stream);

@@ -29,9 +29,9 @@ std::uint32_t zuGetDeflateBufferSize()
 }
 
 std::int32_t zudeflate(zu_read_func* read, zu_write_func* write, void* workArea, void* parameter, std::uint32_t level,
-                       std::uint32_t method)
+                       std::int32_t isDeflate)
 {
-    zudeflate_reset(write, workArea, parameter, level, method);
+    zudeflate_reset(write, workArea, parameter, level, isDeflate);
     DeflateEncoder& encoder = encoderIn(workArea);
     // A short answer isn't the end yet: pipes and sockets deliver what they have.
     while (std::uint32_t const count = read(encoder.room().data(), encoder.room().size(), parameter)) {
@@ -44,9 +44,9 @@ std::int32_t zudeflate(zu_read_func* read, zu_write_func* write, void* workArea,
 }
 
 std::int32_t zudeflate_reset(zu_write_func* write, void* workArea, void* parameter, std::uint32_t level,
-                             std::uint32_t method)
+                             std::int32_t isDeflate)
 {
-    new (encoderPlace(workArea)) DeflateEncoder(level, static_cast<DeflateMethod>(method), write, parameter);
+    new (encoderPlace(workArea)) DeflateEncoder(level, isDeflate ? DeflateMethod::deflate : DeflateMethod::deflate64, write, parameter);
     return 0;
 }
 

@@ -70,7 +70,7 @@ std::int32_t DeflateSteps::step(zu_stream& stream, bool isInputComplete)
 
 } // namespace
 
-std::int32_t zuDeflateStreamInit(zu_stream* stream, std::uint32_t level, std::int8_t method)
+std::int32_t zuDeflateStreamInit(zu_stream* stream, std::uint32_t level, std::int8_t isDeflate)
 {
     if (!stream)
         return -1;
@@ -79,7 +79,7 @@ std::int32_t zuDeflateStreamInit(zu_stream* stream, std::uint32_t level, std::in
     stream->state = stream->zalloc(stream->opaque, 1, sizeof(DeflateSteps));
     if (!stream->state)
         return -3;
-    new (stream->state) DeflateSteps(level, static_cast<DeflateMethod>(method));
+    new (stream->state) DeflateSteps(level, isDeflate ? DeflateMethod::deflate : DeflateMethod::deflate64);
     return 0;
 }
 

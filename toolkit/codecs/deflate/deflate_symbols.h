@@ -6,7 +6,7 @@
 #include <bit>
 #include <cstdint>
 
-enum class DeflateMethod { deflate64 = 0, deflate = 1 };
+enum class DeflateMethod { deflate, deflate64 };
 
 inline constexpr unsigned endOfBlock = 256;
 inline constexpr unsigned firstLengthSymbol = 257;

@@ -7,12 +7,6 @@ namespace {
 // Farther back than any place, even from the start of the window.
 constexpr std::int32_t noPlace = -0xFFFF;
 
-template <class Number>
-bool startAlike(std::uint8_t const* one, std::uint8_t const* other)
-{
-    return load<Number>(one) == load<Number>(other);
-}
-
 } // namespace
 
 MatchFinder::MatchFinder(std::uint8_t const* window, DeflateMethod method, unsigned mostPlaces)
@@ -39,75 +33,82 @@ void MatchFinder::slide(int distance)
         head = head < distance ? noPlace : head - distance;
 }
 
-Match MatchFinder::find(int position, unsigned available) const
+// Steps back from place to place until one has the wanted bytes at end. A longer match must have them, and few places do.
+template <class Number>
+inline bool MatchFinder::stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, Number wanted) const
+{
+    while (--search.places > 0) {
+        search.place -= chain_[search.place + offset];
+        if (search.place < search.lowest)
+            return false;
+        if (load<Number>(window_ + search.place + end) == wanted)
+            return true;
+    }
+    return false;
+}
+
+MatchFinder::Search MatchFinder::searchFrom(std::ptrdiff_t position) const
+{
+    return {position, std::max<std::ptrdiff_t>(0, position - farthest_), mostPlaces_ + 1};
+}
+
+Match MatchFinder::find(std::ptrdiff_t position, unsigned available) const
 {
     constexpr Match none = {1, 0};
     if (available < shortestMatch)
         return none;
     std::uint8_t const* const here = window_ + position;
     unsigned const longest = std::min(longestMatch_, available);
-    int const lowest = std::max(0, position - farthest_);
     Match best = {shortestMatch - 1, 0};
-    int place = position;
-    for (unsigned places = mostPlaces_; places > 0; --places) {
-        place -= chain_[place];
-        if (place < lowest)
-            break;
-        std::uint8_t const* const there = window_ + place;
-        // A longer match has to be the same at the end, where most candidates differ.
-        unsigned const end = best.length - 1;
-        if (!startAlike<std::uint16_t>(there + end, here + end) || !startAlike<std::uint16_t>(there, here))
+    Search search = searchFrom(position);
+    while (stepBack(search, 0, best.length - 1, load<std::uint16_t>(here + best.length - 1))) {
+        std::uint8_t const* const there = window_ + search.place;
+        if (load<std::uint16_t>(there) != load<std::uint16_t>(here))
             continue;
         unsigned const length = commonLength(there, here, longest);
         if (length <= best.length)
             continue;
-        best = {length, static_cast<unsigned>(position - place)};
+        best = {length, static_cast<unsigned>(position - search.place)};
         if (length == longest)
             return best;
-        // A longer match also contains the three bytes at the end of this one. Where they are the rarer ones, it takes
-        // fewer steps to go from one of their places to the next.
-        int const last = position + length - 2;
-        if (last - chain_[last] < place - chain_[place])
-            return findLongerAtEnd(position, longest, best, places);
+        // A longer match also has the three bytes at the end of this one. Where they are the rarer ones, it takes fewer
+        // steps to go from one of their places to the next.
+        std::ptrdiff_t const last = position + length - 2;
+        if (last - chain_[last] < search.place - chain_[search.place])
+            return findLongerByEnd(position, longest, best, search);
     }
     return best.length >= shortestMatch ? best : none;
 }
 
-Match MatchFinder::findLongerAtEnd(int position, unsigned longest, Match best, unsigned places) const
+Match MatchFinder::findLongerByEnd(std::ptrdiff_t position, unsigned longest, Match best, Search search) const
 {
     std::uint8_t const* const here = window_ + position;
-    int const lowest = std::max(0, position - farthest_);
-    unsigned offset = best.length - 2;
-    int place = position;
-    while (--places > 0) {
-        place -= chain_[place + offset];
-        if (place < lowest)
-            break;
-        std::uint8_t const* const there = window_ + place;
-        unsigned const end = best.length - 3;
-        if (!startAlike<std::uint32_t>(there + end, here + end) || !startAlike<std::uint16_t>(there, here))
+    std::ptrdiff_t offset = best.length - 2;
+    search.place = position;
+    while (stepBack(search, offset, best.length - 3, load<std::uint32_t>(here + best.length - 3))) {
+        std::uint8_t const* const there = window_ + search.place;
+        if (load<std::uint16_t>(there) != load<std::uint16_t>(here))
             continue;
         unsigned const length = commonLength(there, here, longest);
         if (length <= best.length)
             continue;
-        best = {length, static_cast<unsigned>(position - place)};
+        best = {length, static_cast<unsigned>(position - search.place)};
         if (length == longest)
             break;
-        if (chain_[place + length - 3] > chain_[place + offset])
+        if (chain_[search.place + length - 3] > chain_[search.place + offset])
             offset = length - 3;
     }
     return best;
 }
 
-Match MatchFinder::findLonger(int position, unsigned available, unsigned length) const
+Match MatchFinder::findLonger(std::ptrdiff_t position, unsigned available, unsigned length) const
 {
     std::uint8_t const* const here = window_ + position;
     unsigned const longest = std::min(longestMatch_, available);
-    int const lowest = std::max(0, position - farthest_);
     Match best = {length, 0};
     int rarest = 0;
-    unsigned offset = 0;
-    for (unsigned i = length - 1; i-- > 0;) {
+    std::ptrdiff_t offset = 0;
+    for (std::ptrdiff_t i = length - 2; i >= 0; --i) {
         if (chain_[position + i] > rarest) {
             rarest = chain_[position + i];
             offset = i;
@@ -115,23 +116,19 @@ Match MatchFinder::findLonger(int position, unsigned available, unsigned length)
     }
     if (rarest == farAway)
         return best;
-    int place = position;
-    for (unsigned places = mostPlaces_; places > 0; --places) {
-        place -= chain_[place + offset];
-        if (place < lowest)
-            break;
-        std::uint8_t const* const there = window_ + place;
-        unsigned const end = best.length - 3;
-        if (!startAlike<std::uint32_t>(there + end, here + end) || !startAlike<std::uint32_t>(there, here))
+    Search search = searchFrom(position);
+    while (stepBack(search, offset, best.length - 3, load<std::uint32_t>(here + best.length - 3))) {
+        std::uint8_t const* const there = window_ + search.place;
+        if (load<std::uint32_t>(there) != load<std::uint32_t>(here))
             continue;
         unsigned const found = commonLength(there, here, longest);
         if (found <= best.length)
             continue;
-        best = {found, static_cast<unsigned>(position - place)};
+        best = {found, static_cast<unsigned>(position - search.place)};
         if (found == longest)
             break;
-        if (chain_[place + found - 3] > rarest) {
-            rarest = chain_[place + found - 3];
+        if (chain_[search.place + found - 3] > rarest) {
+            rarest = chain_[search.place + found - 3];
             offset = found - 3;
         }
     }

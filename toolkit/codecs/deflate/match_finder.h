@@ -22,16 +22,26 @@ public:
     // The window has moved on.
     void slide(int distance);
 
-    Match find(int position, unsigned available) const;
+    Match find(std::ptrdiff_t position, unsigned available) const;
     // Only a match longer than length, which is 4 at least; otherwise the answer has that length and no distance.
-    Match findLonger(int position, unsigned available, unsigned length) const;
+    Match findLonger(std::ptrdiff_t position, unsigned available, unsigned length) const;
 
 private:
     static constexpr unsigned headCount = 16'384;
     // In the chain: there is no such place, or it is too far away to matter.
     static constexpr int farAway = 0xFFFF;
 
-    Match findLongerAtEnd(int position, unsigned longest, Match best, unsigned places) const;
+    struct Search {
+        std::ptrdiff_t place;
+        std::ptrdiff_t lowest;
+        // One more than may still be looked at.
+        unsigned places;
+    };
+
+    Search searchFrom(std::ptrdiff_t position) const;
+    template <class Number>
+    bool stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, Number wanted) const;
+    Match findLongerByEnd(std::ptrdiff_t position, unsigned longest, Match best, Search search) const;
 
     std::uint8_t const* const window_;
     int const farthest_;

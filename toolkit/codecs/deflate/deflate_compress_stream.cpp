@@ -1,0 +1,73 @@
+#include "codecs/deflate/deflate_compress_stream.h"
+
+#include <Brimcore/codecs/codec_library.h>
+
+#include <algorithm>
+
+ZuPtr<ZuCompressStream> DeflateCompressStream::create(ZuStream* stream, ZU_COMPRESS_METHOD method, unsigned short level)
+{
+    if (!stream || (method != ZU_METHOD_DEFLATE && method != ZU_METHOD_DEFLATE64))
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuPtr<DeflateCompressStream> const result = makeObject<DeflateCompressStream>(method);
+    result->reset(stream, level == 0 ? 5 : std::min<unsigned short>(level, 9), 0);
+    return result;
+}
+
+DeflateCompressStream::~DeflateCompressStream()
+{
+    try {
+        close();
+    } catch (...) {
+        // Whoever wants to know calls close.
+    }
+}
+
+void DeflateCompressStream::algorithmStart()
+{
+    std::uint32_t const size = zuGetBufferSize(method_);
+    if (workArea_.size() != size)
+        workArea_.allocate(size);
+    CompressStream* const parameter = this;
+    if (zudeflate_reset(writeCompressed, workArea_, parameter, level_, method_ == ZU_METHOD_DEFLATE) != 0)
+        throw ZuException(ZuStatus::codecNotStarted);
+    CompressStream::algorithmStart();
+}
+
+unsigned int DeflateCompressStream::write(void const* buffer, unsigned int size)
+{
+    requireOpen();
+    if (!buffer)
+        throw ZuException(ZuStatus::invalidArgument);
+    throwKeptFailure();
+    if (!running_)
+        throw ZuException(ZuStatus::wrongState);
+    if (zudeflate_write(workArea_, buffer, size) != 0)
+        throw ZuException(ZuStatus::codecFailed);
+    throwKeptFailure();
+    normalBytes_ += size;
+    return size;
+}
+
+void DeflateCompressStream::flush()
+{
+    if (!stream_)
+        return;
+    throwKeptFailure();
+    if (!running_)
+        return;
+    if (zudeflate_flush(workArea_) != 0)
+        throw ZuException(ZuStatus::codecNotFinished);
+    throwKeptFailure();
+    algorithmEnd();
+}
+
+void DeflateCompressStream::close()
+{
+    try {
+        flush();
+    } catch (...) {
+        stream_ = nullptr;
+        throw;
+    }
+    stream_ = nullptr;
+}

@@ -1,0 +1,25 @@
+#include <Brimcore/codecs/codec_library.h>
+#include <Brimcore/codecs/compress_method.h>
+
+#include <algorithm>
+
+namespace {
+
+constexpr struct {
+    std::int32_t id;
+    std::uint32_t (*size)();
+} codecs[] = {
+    {ZU_METHOD_DEFLATE, zuGetDeflateBufferSize},
+    {ZU_METHOD_DEFLATE64, zuGetDeflateBufferSize},
+};
+
+// Also the answer for ids that name no codec.
+constexpr std::uint32_t inflateSize = 134'944;
+
+} // namespace
+
+std::uint32_t zuGetBufferSize(std::int32_t id)
+{
+    auto const codec = std::ranges::find_if(codecs, [id](auto const& codec) { return codec.id == id; });
+    return codec == std::end(codecs) ? inflateSize : codec->size();
+}
