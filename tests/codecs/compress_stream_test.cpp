@@ -1,4 +1,5 @@
-#include "test_stream.h"
+#include "helpers/stream_helpers.h"
+#include "helpers/test_stream.h"
 
 #include <Brimcore/codecs/compress_stream.h>
 
@@ -13,17 +14,6 @@ auto* const session = reinterpret_cast<ZuSession*>(&anything);
 ZuPtr<ZuCompressStream> createStored(ZuStream* inner, bool compress)
 {
     return zuCreateCompressStream(session, inner, compress, ZuCompressMethod(ZU_METHOD_STORE), 0);
-}
-
-template <class Action>
-unsigned int statusOf(Action action)
-{
-    try {
-        action();
-    } catch (ZuException const& exception) {
-        return exception.getStatus();
-    }
-    return 0;
 }
 
 TEST(StoredData, PassThroughInOneDirection)

@@ -46,7 +46,8 @@ std::int32_t zudeflate(zu_read_func* read, zu_write_func* write, void* workArea,
 std::int32_t zudeflate_reset(zu_write_func* write, void* workArea, void* parameter, std::uint32_t level,
                              std::int32_t isDeflate)
 {
-    new (encoderPlace(workArea)) DeflateEncoder(level, isDeflate ? DeflateMethod::deflate : DeflateMethod::deflate64, write, parameter);
+    new (encoderPlace(workArea))
+        DeflateEncoder(level, isDeflate ? DeflateMethod::deflate : DeflateMethod::deflate64, write, parameter);
     return 0;
 }
 

@@ -33,7 +33,8 @@ void MatchFinder::slide(int distance)
         head = head < distance ? noPlace : head - distance;
 }
 
-// Steps back from place to place until one has the wanted bytes at end. A longer match must have them, and few places do.
+// Steps back from place to place until one has the wanted bytes at end. A longer match must have them, and few places
+// do.
 template <class Number>
 inline bool MatchFinder::stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, Number wanted) const
 {
