@@ -1,0 +1,289 @@
+#include "crypto/provider/openssl_binding.h"
+#include "crypto/strong_encryption/crypto_method.h"
+
+#include <openssl/core_names.h>
+#include <openssl/kdf.h>
+#include <openssl/params.h>
+
+#include <algorithm>
+#include <memory>
+
+namespace {
+
+using namespace ZuEncryptFlag;
+
+constexpr unsigned int openedBy = password | certificates;
+constexpr unsigned int unknownFlags = 0xBE00;
+
+constexpr unsigned int saltSize = 32;
+constexpr unsigned short defaultExponent = 4;
+constexpr unsigned int exponentBase = 10;
+
+// How certificates are asked to encrypt the key and to recognise themselves.
+constexpr unsigned int oaepPadding = 0x40;
+constexpr unsigned int simpleBlob = 0x10000;
+
+bool isAes(unsigned int id)
+{
+    return id >= ZU_ENCRYPT_AES_128 && id <= ZU_ENCRYPT_AES_256 + 1;
+}
+
+bool isBaseCertificate(ZuCertificate* certificate)
+{
+    return certificate->getInterface(zuInterfaceNumber<BaseCert>);
+}
+
+bool derivePbkdf2(std::span<unsigned char const> password, std::span<unsigned char const> salt,
+                  std::uint64_t iterations, char const* digest, std::span<unsigned char> key)
+{
+    static EVP_KDF* const algorithm = EVP_KDF_fetch(_zuGetInitOpenSSL().context(), "PBKDF2", nullptr);
+    std::unique_ptr<EVP_KDF_CTX, decltype(&EVP_KDF_CTX_free)> const context(EVP_KDF_CTX_new(algorithm),
+                                                                            EVP_KDF_CTX_free);
+    int anyStrength = 1;
+    auto const octets = [](char const* name, std::span<unsigned char const> value) {
+        return OSSL_PARAM_construct_octet_string(name, const_cast<unsigned char*>(value.data()), value.size());
+    };
+    OSSL_PARAM const parameters[] = {
+        octets(OSSL_KDF_PARAM_PASSWORD, password),
+        octets(OSSL_KDF_PARAM_SALT, salt),
+        OSSL_PARAM_construct_uint64(OSSL_KDF_PARAM_ITER, &iterations),
+        OSSL_PARAM_construct_utf8_string(OSSL_KDF_PARAM_DIGEST, const_cast<char*>(digest), 0),
+        OSSL_PARAM_construct_int(OSSL_KDF_PARAM_PKCS5, &anyStrength),
+        OSSL_PARAM_construct_end(),
+    };
+    return context && EVP_KDF_derive(context.get(), key.data(), key.size(), parameters) == 1;
+}
+
+} // namespace
+
+CryptoMethod::CryptoMethod(ZuSession* session)
+    : session_(session), provider_(interfaceOf<CryptoProvider>(static_cast<ZuCryptoProvider*>(zuGetDefaultProvider())))
+{
+}
+
+void CryptoMethod::init(unsigned int flags, unsigned int algorithm, unsigned int bits)
+{
+    init(flags, provider_->createAlgorithm(algorithm, bits));
+}
+
+void CryptoMethod::init(unsigned int flags, ZuCryptoAlg* algorithm)
+{
+    if (!algorithm)
+        throw ZuException(ZuStatus::missingObject);
+    if (algorithm_)
+        return;
+    unsigned int const mode = flags & 0xFF;
+    if ((flags & unknownFlags) || mode == 0 || (mode & ~openedBy))
+        throw ZuException(ZuStatus::invalidArgument);
+
+    if (!(flags & certificates))
+        flags &= ~(tripleDes | simplePadding);
+    if (algorithm->flags() & AlgorithmFlag::beforeAes)
+        flags &= ~tripleDes;
+    if (!isAes(algorithm->id()))
+        flags &= ~authenticated;
+    if (flags & authenticated)
+        flags &= ~tripleDes;
+
+    if (flags & tripleDes)
+        randomDataAlgorithm_ = provider_->createAlgorithm(ZU_ENCRYPT_3DES_168, 0);
+    if (flags & authenticated) {
+        authenticationDigest_ = provider_->createAlgorithm(ZU_HASH_SHA256, 0);
+        derivationDigest_ = dynamic_cast<CryptoAlgorithm*>(authenticationDigest_.operator->());
+        iterationExponent_ = defaultExponent;
+        provider_->getRandom(salt_.allocate(saltSize), saltSize);
+    }
+    algorithm_ = algorithm;
+    flags_ = flags;
+    pending_ = flags & openedBy;
+    writing_ = true;
+}
+
+unsigned int CryptoMethod::status(unsigned int* flags) const
+{
+    if (!algorithm_)
+        return ZuStatus::emptyObject;
+    if (flags)
+        *flags = flags_;
+    if (pending_ & certificates)
+        return ZuStatus::certificateNeeded;
+    return pending_ & password ? ZuStatus::passwordNeeded : 0;
+}
+
+ZuPtr<ZuCryptoAlg> CryptoMethod::getAlgorithm() const
+{
+    return reference_ ? reference_->getAlgorithm() : algorithm_;
+}
+
+unsigned int CryptoMethod::getFlags() const
+{
+    return reference_ ? reference_->getFlags() : flags_ & 0xFFFF;
+}
+
+unsigned int CryptoMethod::versionToExtract() const
+{
+    if (reference_)
+        return reference_->versionToExtract();
+    if (!algorithm_)
+        throw ZuException(ZuStatus::emptyObject);
+    return std::max({algorithm_->version(), 50U, allows(simplePadding) ? 61U : 0, allows(authenticated) ? 65U : 0});
+}
+
+void CryptoMethod::setVerificationInfo(void const* data, unsigned int size)
+{
+    if (data && size)
+        verification_.assign(data, size);
+}
+
+void CryptoMethod::setRecipientInfo(unsigned int role, ZuCertificateStore* store)
+{
+    if (role == 4) {
+        reportStore_ = store;
+        return;
+    }
+    if ((role & ~0x8000U) > 3)
+        return;
+    if (!allows(certificates))
+        throw ZuException(ZuStatus::invalidArgument);
+    recipientStore_ = store;
+    pending_ = store ? pending_ & ~certificates : pending_ | certificates;
+}
+
+ZuCryptoAlg& CryptoMethod::centralKeyAlgorithm() const
+{
+    return randomDataAlgorithm_ ? *randomDataAlgorithm_ : *algorithm_;
+}
+
+unsigned int CryptoMethod::deriveKey(void const* secret, unsigned int size)
+try {
+    unsigned int const mode = flags_ & 0xFF;
+    bool const hasPassword = secret && size;
+    if (mode == password && !hasPassword)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (!algorithm_)
+        throw ZuException(ZuStatus::emptyObject);
+
+    if (allows(certificates)) {
+        if (!recipientStore_ && mode == certificates)
+            return status(nullptr);
+        if (recipientStore_ && !writing_) {
+            if (ZuPtr<CryptoKey> const key = recipients_.empty() ? ZuPtr<CryptoKey>() : findKey()) {
+                key_ = key;
+                pending_ &= ~password;
+                return 0;
+            }
+            if (mode == certificates)
+                return ZuStatus::certificateNeeded;
+        }
+    }
+    if (pending_ & password) {
+        if (!hasPassword)
+            return status(nullptr);
+        key_ = keyFromPassword(secret, size);
+        pending_ &= ~password;
+    }
+    if (writing_ && recipientStore_ && recipients_.empty())
+        encryptForRecipients();
+    return status(nullptr);
+} catch (std::bad_alloc const&) {
+    throw ZuException(ZuStatus::outOfMemory);
+}
+
+ZuPtr<CryptoKey> CryptoMethod::keyFromPassword(void const* secret, unsigned int size) const
+{
+    ZuCryptoAlg const& algorithm = centralKeyAlgorithm();
+    if (!allows(authenticated)) {
+        ZuPtr<ZuHash> const hash = provider_->createHash(ZU_HASH_SHA1);
+        hash->calculate(secret, size);
+        return provider_->createKey(algorithm.id(), hash, algorithm.length(), false);
+    }
+    if (salt_.size() == 0 || !derivationDigest_ || iterationExponent_ == 0)
+        throw ZuException(ZuStatus::emptyObject);
+    SimpleSecureBuffer key;
+    key.allocate(algorithm.length() / 8);
+    if (!derivePbkdf2({static_cast<unsigned char const*>(secret), size}, salt_.span(),
+                      1ULL << (iterationExponent_ + exponentBase), derivationDigest_->row().object,
+                      {key.bytes(), key.size()}))
+        throw ZuException(ZuStatus::cipherFailed);
+    return provider_->createKey(algorithm.id(), key.bytes(), key.size(), algorithm.length(), 0);
+}
+
+// A key that somebody's certificate opens: the first one that works.
+ZuPtr<CryptoKey> CryptoMethod::findKey() const
+{
+    std::vector<ZuCertificateStore::ZuSelect> criteria;
+    for (ZuBuffer const& recipient : recipients_)
+        criteria.push_back({ZuCertificateInfo::publicKeySha1, recipientHashSize_, recipient.bytes()});
+    constexpr unsigned int filter =
+        ZuStoreFilter::anyCriterion | ZuStoreFilter::rsaOnly | ZuStoreFilter::withPrivateKey | oaepPadding;
+    auto const candidates = recipientStore_->select(criteria.size(), criteria.data(), filter);
+    unsigned int const padding = allows(simplePadding) ? 0 : oaepPadding;
+    while (ZuPtr<ZuCertificate> const candidate = candidates ? candidates->next() : ZuPtr<ZuCertificate>()) {
+        if (!isBaseCertificate(candidate))
+            continue;
+        ZuBuffer hash;
+        for (ZuBuffer const& recipient : recipients_) {
+            // Whatever is wrong with one certificate, the next may open the data.
+            try {
+                candidate->getBlob(hash, ZuCertificateInfo::publicKeySha1);
+                if (!std::ranges::equal(hash.span(), recipient.span().first(recipientHashSize_)))
+                    continue;
+                return candidate->importKey(session_, recipient.bytes() + recipientHashSize_,
+                                            recipient.size() - recipientHashSize_, padding);
+            } catch (std::exception const&) {
+            } catch (ZuException const&) {
+            }
+        }
+    }
+    return {};
+}
+
+void CryptoMethod::encryptForRecipients()
+{
+    ZuCryptoAlg const& algorithm = centralKeyAlgorithm();
+    bool const orPassword = allows(password);
+    if (!key_ && !orPassword)
+        key_ = provider_->createKey(algorithm.id(), nullptr, algorithm.length(), false);
+    if (!key_)
+        return;
+    saveKey(key_);
+    if (!recipients_.empty()) {
+        pending_ &= ~certificates;
+        return;
+    }
+    setRecipientInfo(1, nullptr);
+    if (orPassword) {
+        flags_ &= ~certificates;
+        pending_ &= password;
+    }
+}
+
+void CryptoMethod::saveKey(CryptoKey* key)
+{
+    unsigned int const flags = simpleBlob | (allows(simplePadding) ? 0 : oaepPadding);
+    std::vector<ZuBuffer> recipients;
+    auto const members = recipientStore_->getIterator(0);
+    while (ZuPtr<ZuCertificate> const certificate = members->next()) {
+        if (!isBaseCertificate(certificate))
+            continue;
+        ZuBuffer hash;
+        ZuBuffer wrapped;
+        try {
+            certificate->exportKey(session_, key, wrapped, flags);
+            if (!certificate->getBlob(hash, ZuCertificateInfo::publicKeySha1))
+                throw ZuException(ZuStatus::emptyObject);
+        } catch (ZuException const&) {
+            if (!reportStore_)
+                throw;
+            reportStore_->add(certificate, 2, nullptr);
+            continue;
+        }
+        ZuBuffer recipient;
+        recipient.allocate(hash.size() + wrapped.size());
+        std::ranges::copy(wrapped.span(), std::ranges::copy(hash.span(), recipient.bytes()).out);
+        recipients.push_back(std::move(recipient));
+        recipientHashSize_ = hash.size();
+    }
+    if (!recipients.empty())
+        recipients_ = std::move(recipients);
+}

@@ -1,0 +1,73 @@
+// Reads and writes records of little-endian fields.
+
+#pragma once
+
+#include <Brimcore/foundation/exception.h>
+
+#include <algorithm>
+#include <concepts>
+#include <span>
+
+// Every field must lie within the record, else the given status is thrown.
+class FieldReader {
+public:
+    FieldReader(void const* data, std::size_t size, unsigned int status)
+        : left_(static_cast<unsigned char const*>(data), size), size_(size), status_(status)
+    {
+    }
+
+    template <std::unsigned_integral T>
+    T take()
+    {
+        T value = 0;
+        for (unsigned int shift = 0; unsigned char const byte : take(sizeof(T))) {
+            value |= static_cast<T>(static_cast<T>(byte) << shift);
+            shift += 8;
+        }
+        return value;
+    }
+
+    std::span<unsigned char const> take(std::size_t size)
+    {
+        require(size);
+        auto const field = left_.first(size);
+        left_ = left_.subspan(size);
+        return field;
+    }
+
+    // For counts that would cost memory before their fields are reached.
+    void require(unsigned long long size) const
+    {
+        if (size > left_.size())
+            throw ZuException(status_);
+    }
+
+    std::size_t left() const { return left_.size(); }
+    std::size_t used() const { return size_ - left_.size(); }
+
+private:
+    std::span<unsigned char const> left_;
+    std::size_t size_;
+    unsigned int status_;
+};
+
+// Writes to a block that is large enough: savers compare it with their sizeMax first.
+class FieldWriter {
+public:
+    explicit FieldWriter(void* data) : start_(static_cast<unsigned char*>(data)), next_(start_) {}
+
+    template <std::unsigned_integral T>
+    void put(T value)
+    {
+        for (std::size_t i = 0; i < sizeof(T); ++i)
+            *next_++ = static_cast<unsigned char>(value >> 8 * i);
+    }
+
+    void put(std::span<unsigned char const> bytes) { next_ = std::ranges::copy(bytes, next_).out; }
+
+    std::size_t used() const { return next_ - start_; }
+
+private:
+    unsigned char* start_;
+    unsigned char* next_;
+};
