@@ -131,7 +131,7 @@ void writeBlock(TokenBuffer const& tokens, bool isLast, std::uint8_t const* data
     CodeLengths const lengths = makeCodes(tokens, codes);
     unsigned const matches = std::accumulate(tokens.distances.begin(), tokens.distances.end(), 0u);
     bool const hasManyMatches = matches >= 2 && tokens.matchedBytes() >= literals / 32;
-    if (dataEnd && !hasManyMatches && (estimatedBits(tokens, codes, lengths) + 10) / 8 >= size + 32) {
+    if (dataEnd && !hasManyMatches && estimatedBits(tokens, codes, lengths) / 8 >= size + 32) {
         writeStored({dataEnd - size, size}, output);
         return;
     }

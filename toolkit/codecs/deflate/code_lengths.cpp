@@ -78,10 +78,10 @@ void CodeLengths::addZeros(unsigned count)
         add(0);
 }
 
-// Kept as rough as it is: the choice between stored and compressed blocks hangs on it.
+// Three bits short of what write takes. It decides the form of a block, and so the bytes that the data compress to.
 unsigned CodeLengths::estimatedBits() const
 {
-    unsigned bits = 4 + 3 * (codeCount_ - 1);
+    unsigned bits = 14 + 3 * (codeCount_ - 1);
     for (unsigned symbol = 0; symbol < symbolCount; ++symbol)
         bits += frequencies_[symbol] * (codes_[symbol].length + extraBits[symbol]);
     return bits;

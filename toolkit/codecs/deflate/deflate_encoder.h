@@ -34,6 +34,8 @@ private:
         LazyMatcher matcher;
         std::uint8_t output[65'596 + BitOutput::slack];
     };
+    // Without a callback the buffer has to hold a block, and no token takes more than twice its room among the tokens.
+    static_assert(sizeof(Lazy::output) > 2 * sizeof(TokenBuffer) + BitOutput::slack);
     union Memory {
         Memory() {}
         Fast fast;

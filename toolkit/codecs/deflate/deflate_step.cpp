@@ -55,15 +55,16 @@ std::int32_t DeflateSteps::step(zu_stream& stream, bool isInputComplete)
     while (deliver(stream)) {
         if (isComplete_)
             return 1;
-        if (isCompressing_)
-            // Nothing says when more input will come, so what the window holds isn't kept waiting for it.
+        if (isCompressing_) {
+            // Without input at hand, the rest of the window isn't kept waiting for more.
             isCompressing_ = encoder_.compress() || (stream.avail_in == 0 && encoder_.hasData());
-        else if (stream.avail_in > 0)
+        } else if (stream.avail_in > 0) {
             takeInput(stream);
-        else if (isInputComplete)
+        } else if (isInputComplete) {
             isComplete_ = !encoder_.finish();
-        else
+        } else {
             return 0;
+        }
     }
     return 0;
 }

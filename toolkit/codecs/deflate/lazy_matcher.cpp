@@ -46,7 +46,7 @@ bool LazyMatcher::makeTokensUpTo(unsigned stop)
     while (position_ < stop) {
         Match const match = hasFound_ ? found_ : finder_.find(position_, end_ - position_);
         Match const ahead = lookAhead(match);
-        hasFound_ = match.length == 1 || isBetterAhead(match, ahead);
+        hasFound_ = isLiteralBetter(match, ahead);
         if (hasFound_) {
             found_ = ahead;
             if (tokens_.addLiteral(window_[position_++]))
@@ -63,16 +63,16 @@ bool LazyMatcher::makeTokensUpTo(unsigned stop)
 Match LazyMatcher::lookAhead(Match match) const
 {
     unsigned const available = end_ - position_ - 1;
-    if (match.length < 4)
+    if (match.length < MatchFinder::shortestToExtend)
         return finder_.find(position_ + 1, available);
     if (match.length >= longEnough_ || match.length >= available)
         return match;
     return finder_.findLonger(position_ + 1, available, match.length);
 }
 
-bool LazyMatcher::isBetterAhead(Match match, Match ahead) const
+bool LazyMatcher::isLiteralBetter(Match match, Match ahead) const
 {
-    if (match.length == shortestMatch && match.distance > farthestShortMatch_)
+    if (match.length < shortestMatch || (match.length == shortestMatch && match.distance > farthestShortMatch_))
         return true;
     return ahead.length > match.length + 1 ||
            (ahead.length > match.length && ahead.distance < match.distance + nearMargin_);

@@ -17,7 +17,7 @@ private:
     void slideTables(unsigned distance) override { finder_.slide(distance); }
 
     Match lookAhead(Match match) const;
-    bool isBetterAhead(Match match, Match ahead) const;
+    bool isLiteralBetter(Match match, Match ahead) const;
 
     struct Level {
         // A match of this length is taken without a further look.

@@ -33,12 +33,16 @@ void MatchFinder::slide(int distance)
         head = head < distance ? noPlace : head - distance;
 }
 
-// Steps back from place to place until one has the wanted bytes at end. A longer match must have them, and few places
-// do.
+MatchFinder::Search MatchFinder::searchFrom(std::ptrdiff_t position) const
+{
+    return {position, std::max<std::ptrdiff_t>(0, position - farthest_), mostPlaces_ + 1};
+}
+
+// Goes from place to place until one has the wanted bytes at end. A longer match must have them, and few places do.
 template <class Number>
 inline bool MatchFinder::stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, Number wanted) const
 {
-    while (--search.places > 0) {
+    while (--search.placesLeft > 0) {
         search.place -= chain_[search.place + offset];
         if (search.place < search.lowest)
             return false;
@@ -48,9 +52,26 @@ inline bool MatchFinder::stepBack(Search& search, std::ptrdiff_t offset, std::pt
     return false;
 }
 
-MatchFinder::Search MatchFinder::searchFrom(std::ptrdiff_t position) const
+// A longer match also has every three bytes of the one that is there. Going by the places of the rarest takes the
+// fewest steps; chooseOffset says which these are after each success.
+template <class ChooseOffset>
+inline Match MatchFinder::extend(std::ptrdiff_t position, unsigned longest, Match best, Search search,
+                                 std::ptrdiff_t offset, ChooseOffset chooseOffset) const
 {
-    return {position, std::max<std::ptrdiff_t>(0, position - farthest_), mostPlaces_ + 1};
+    std::uint8_t const* const here = window_ + position;
+    while (stepBack(search, offset, best.length - 3, load<std::uint32_t>(here + best.length - 3))) {
+        std::uint8_t const* const there = window_ + search.place;
+        if (load<std::uint32_t>(there) != load<std::uint32_t>(here))
+            continue;
+        unsigned const length = commonLength(there, here, longest);
+        if (length <= best.length)
+            continue;
+        best = {length, static_cast<unsigned>(position - search.place)};
+        if (length == longest)
+            break;
+        offset = chooseOffset(search.place, length, offset);
+    }
+    return best;
 }
 
 Match MatchFinder::find(std::ptrdiff_t position, unsigned available) const
@@ -72,41 +93,20 @@ Match MatchFinder::find(std::ptrdiff_t position, unsigned available) const
         best = {length, static_cast<unsigned>(position - search.place)};
         if (length == longest)
             return best;
-        // A longer match also has the three bytes at the end of this one. Where they are the rarer ones, it takes fewer
-        // steps to go from one of their places to the next.
-        std::ptrdiff_t const last = position + length - 2;
-        if (last - chain_[last] < search.place - chain_[search.place])
-            return findLongerByEnd(position, longest, best, search);
+        std::ptrdiff_t const last = length - 2;
+        if (position + last - chain_[position + last] < search.place - chain_[search.place]) {
+            search.place = position;
+            return extend(position, longest, best, search, last,
+                          [this](std::ptrdiff_t place, std::ptrdiff_t length, std::ptrdiff_t offset) {
+                              return chain_[place + length - 3] > chain_[place + offset] ? length - 3 : offset;
+                          });
+        }
     }
     return best.length >= shortestMatch ? best : none;
 }
 
-Match MatchFinder::findLongerByEnd(std::ptrdiff_t position, unsigned longest, Match best, Search search) const
-{
-    std::uint8_t const* const here = window_ + position;
-    std::ptrdiff_t offset = best.length - 2;
-    search.place = position;
-    while (stepBack(search, offset, best.length - 3, load<std::uint32_t>(here + best.length - 3))) {
-        std::uint8_t const* const there = window_ + search.place;
-        if (load<std::uint16_t>(there) != load<std::uint16_t>(here))
-            continue;
-        unsigned const length = commonLength(there, here, longest);
-        if (length <= best.length)
-            continue;
-        best = {length, static_cast<unsigned>(position - search.place)};
-        if (length == longest)
-            break;
-        if (chain_[search.place + length - 3] > chain_[search.place + offset])
-            offset = length - 3;
-    }
-    return best;
-}
-
 Match MatchFinder::findLonger(std::ptrdiff_t position, unsigned available, unsigned length) const
 {
-    std::uint8_t const* const here = window_ + position;
-    unsigned const longest = std::min(longestMatch_, available);
-    Match best = {length, 0};
     int rarest = 0;
     std::ptrdiff_t offset = 0;
     for (std::ptrdiff_t i = length - 2; i >= 0; --i) {
@@ -116,22 +116,12 @@ Match MatchFinder::findLonger(std::ptrdiff_t position, unsigned available, unsig
         }
     }
     if (rarest == farAway)
-        return best;
-    Search search = searchFrom(position);
-    while (stepBack(search, offset, best.length - 3, load<std::uint32_t>(here + best.length - 3))) {
-        std::uint8_t const* const there = window_ + search.place;
-        if (load<std::uint32_t>(there) != load<std::uint32_t>(here))
-            continue;
-        unsigned const found = commonLength(there, here, longest);
-        if (found <= best.length)
-            continue;
-        best = {found, static_cast<unsigned>(position - search.place)};
-        if (found == longest)
-            break;
-        if (chain_[search.place + found - 3] > rarest) {
-            rarest = chain_[search.place + found - 3];
-            offset = found - 3;
-        }
-    }
-    return best;
+        return {length, 0};
+    return extend(position, std::min(longestMatch_, available), {length, 0}, searchFrom(position), offset,
+                  [this, &rarest](std::ptrdiff_t place, std::ptrdiff_t length, std::ptrdiff_t offset) {
+                      if (chain_[place + length - 3] <= rarest)
+                          return offset;
+                      rarest = chain_[place + length - 3];
+                      return length - 3;
+                  });
 }

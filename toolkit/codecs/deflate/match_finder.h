@@ -14,6 +14,9 @@ class MatchFinder {
 public:
     static constexpr unsigned largestWindow = 114'948;
 
+    // What findLonger wants to start from.
+    static constexpr unsigned shortestToExtend = 4;
+
     // Looks at no more than the given number of places for each position.
     MatchFinder(std::uint8_t const* window, DeflateMethod method, unsigned mostPlaces);
 
@@ -23,7 +26,7 @@ public:
     void slide(int distance);
 
     Match find(std::ptrdiff_t position, unsigned available) const;
-    // Only a match longer than length, which is 4 at least; otherwise the answer has that length and no distance.
+    // Only a match that is longer than length; otherwise the answer has that length and no distance.
     Match findLonger(std::ptrdiff_t position, unsigned available, unsigned length) const;
 
 private:
@@ -34,14 +37,16 @@ private:
     struct Search {
         std::ptrdiff_t place;
         std::ptrdiff_t lowest;
-        // One more than may still be looked at.
-        unsigned places;
+        // Counts the present one too.
+        unsigned placesLeft;
     };
 
     Search searchFrom(std::ptrdiff_t position) const;
     template <class Number>
     bool stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, Number wanted) const;
-    Match findLongerByEnd(std::ptrdiff_t position, unsigned longest, Match best, Search search) const;
+    template <class ChooseOffset>
+    Match extend(std::ptrdiff_t position, unsigned longest, Match best, Search search, std::ptrdiff_t offset,
+                 ChooseOffset chooseOffset) const;
 
     std::uint8_t const* const window_;
     int const farthest_;

@@ -29,7 +29,7 @@ protected:
         unsigned size;
         // How much of its end goes to its start when it slides.
         unsigned keep;
-        // Up to here a match finds as much data ahead as deflate's longest needs.
+        // Before this position deflate's longest match still finds all its data in the window.
         unsigned slideAt;
     };
 
@@ -40,6 +40,7 @@ protected:
         : tokens_(tokens), window_(window), plan_(plan)
     {
     }
+    Matcher(Matcher const&) = delete;
     ~Matcher() = default;
 
     virtual void enter(unsigned /*begin*/, unsigned /*end*/) {}
