@@ -1,0 +1,216 @@
+#include "archive/archive_context.h"
+
+#include <Brimcore/archive/archive_factories.h>
+#include <Brimcore/archive/session.h>
+
+#include <algorithm>
+
+namespace {
+
+// Takes out what stands under the key, and puts object there unless it is null.
+template <class Map, class Key, class Object>
+ZuPtr<Object> exchange(Map& map, Key const& key, Object* object)
+try {
+    ZuPtr<Object> old;
+    if (auto const found = map.find(key); found != map.end()) {
+        old = found->second;
+        map.erase(found);
+    }
+    if (object)
+        map.emplace(key, object);
+    return old;
+} catch (std::bad_alloc const&) {
+    throw ZuException(ZuStatus::outOfMemory);
+}
+
+} // namespace
+
+ZuPtr<ZuArchiveContext> zuCreateArchiveContext(ZuSession* session)
+{
+    if (!session || !session->getInterface(zuInterfaceNumber<Session>))
+        throw ZuException(ZuStatus::invalidArgument);
+    return ArchiveContext::create(session);
+}
+
+ZuPtr<ArchiveContext> ArchiveContext::create(ZuSession* session)
+{
+    if (!session)
+        throw ZuException(ZuStatus::invalidArgument);
+    return makeObject<ArchiveContext>(session);
+}
+
+void* ArchiveContext::getInterface(unsigned int id)
+{
+    auto const ask = [&](ZuObject* object) { return object ? object->getInterface(id) : nullptr; };
+    switch (id) {
+    case zuInterfaceNumber<ZuSession>:
+    case zuInterfaceNumber<Session>:
+        return ask(session_);
+    case zuInterfaceNumber<ZuItemFilterListener>:
+        return ask(getFilterListener());
+    case zuInterfaceNumber<ZuPasswordListener>:
+        return ask(getPasswordListener());
+    case zuInterfaceNumber<ZuSplitArchiveListener>:
+        return ask(getSplitListener());
+    case zuInterfaceNumber<ZuArchiveLocator>:
+        return ask(getArchiveLocator());
+    default:
+        return partOf<ZuArchiveContext, ZuArchiveContext2, ArchiveContext>(this, id);
+    }
+}
+
+void ArchiveContext::addProgressListener(ZuProgressListener* listener)
+try {
+    if (!listener)
+        throw ZuException(ZuStatus::invalidArgument);
+    std::lock_guard const lock(mutex_);
+    progressListeners_.emplace_back(listener);
+} catch (std::bad_alloc const&) {
+    throw ZuException(ZuStatus::outOfMemory);
+}
+
+void ArchiveContext::removeProgressListener(ZuProgressListener* listener)
+{
+    std::lock_guard const lock(mutex_);
+    auto const found = std::ranges::find_if(progressListeners_, [&](auto const& held) { return held == listener; });
+    if (found != progressListeners_.end())
+        progressListeners_.erase(found);
+}
+
+void ArchiveContext::removeProgressListeners()
+{
+    std::lock_guard const lock(mutex_);
+    progressListeners_.clear();
+}
+
+unsigned int ArchiveContext::getProgressListenerCount()
+{
+    std::lock_guard const lock(mutex_);
+    return progressListeners_.size();
+}
+
+ZuPtr<ZuProgressListener> ArchiveContext::getProgressListener(unsigned int index)
+{
+    std::lock_guard const lock(mutex_);
+    if (index >= progressListeners_.size())
+        throw ZuException(ZuStatus::invalidArgument);
+    return progressListeners_[index];
+}
+
+ZuPtr<ZuObject> ArchiveContext::getObject(wchar_t const* name)
+{
+    std::lock_guard const lock(mutex_);
+    auto const found = objects_.find(name);
+    return found == objects_.end() ? ZuPtr<ZuObject>() : found->second;
+}
+
+ZuPtr<ZuObject> ArchiveContext::setObject(wchar_t const* name, ZuObject* object)
+{
+    std::lock_guard const lock(mutex_);
+    return exchange(objects_, std::wstring(name), object);
+}
+
+ZuPtr<ZuObject> ArchiveContext::getArchiveObject(ZuArchiveRootFolder* root, wchar_t const* name)
+{
+    std::lock_guard const lock(mutex_);
+    auto const archive = archiveObjects_.find(root);
+    if (archive == archiveObjects_.end())
+        return {};
+    auto const found = archive->second.find(name);
+    return found == archive->second.end() ? ZuPtr<ZuObject>() : found->second;
+}
+
+ZuPtr<ZuObject> ArchiveContext::setArchiveObject(ZuArchiveRootFolder* root, wchar_t const* name, ZuObject* object)
+{
+    std::lock_guard const lock(mutex_);
+    if (!object && !archiveObjects_.contains(root))
+        return {};
+    return exchange(archiveObjects_[root], std::wstring(name), object);
+}
+
+ZuPtr<ZuStream> ArchiveContext::getArchiveStream(ZuArchiveRootFolder* root)
+{
+    std::lock_guard const lock(mutex_);
+    auto const found = archiveStreams_.find(root);
+    return found == archiveStreams_.end() ? ZuPtr<ZuStream>() : found->second;
+}
+
+ZuPtr<ZuStream> ArchiveContext::setArchiveStream(ZuArchiveRootFolder* root, ZuStream* stream)
+{
+    std::lock_guard const lock(mutex_);
+    return exchange(archiveStreams_, ZuPtr<ZuArchiveRootFolder>(root), stream);
+}
+
+ZuPtr<ZuExtractArchiveFile> ArchiveContext::openArchiveFile(wchar_t const* name, ZU_ARCHIVE_TYPE type)
+{
+    std::lock_guard const lock(mutex_);
+    if (locator_) {
+        ZuPtr<ZuObject> const located = locator_->locateArchive(this, name, type);
+        if (auto* const archive = interfaceOf<ZuDelayArchive>(static_cast<ZuObject*>(located)))
+            return archive;
+    }
+    if (auto const found = openArchives_.find(name); found != openArchives_.end())
+        return found->second;
+    ZuPtr<ZuExtractArchiveFile> const archive = zuOpenArchiveFile(session_, this, name, type, nullptr);
+    if (archive)
+        openArchives_.emplace(name, archive);
+    return archive;
+}
+
+unsigned int ArchiveContext::notifyProgressBegin(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
+                                                 wchar_t const* name, unsigned long long total)
+{
+    std::lock_guard const lock(mutex_);
+    unsigned int result = 0;
+    for (auto const& listener : progressListeners_) {
+        if (unsigned int const answer = listener->progressBegin(root, item, kind, name, total))
+            result = answer;
+    }
+    return result;
+}
+
+unsigned int ArchiveContext::notifyProgress(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
+                                            wchar_t const* name, unsigned long long done, unsigned long long total)
+{
+    std::lock_guard const lock(mutex_);
+    unsigned int result = 0;
+    for (auto const& listener : progressListeners_) {
+        if (unsigned int const answer = listener->progress(root, item, kind, name, done, total))
+            result = answer;
+    }
+    return result;
+}
+
+unsigned int ArchiveContext::notifyProgressEnd(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
+                                               wchar_t const* name, unsigned int result)
+{
+    std::lock_guard const lock(mutex_);
+    unsigned int last = 0;
+    for (auto const& listener : progressListeners_) {
+        if (unsigned int const answer = listener->progressEnd(root, item, kind, name, result))
+            last = answer;
+    }
+    return last;
+}
+
+unsigned int ArchiveContext::notifyProgressResult(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
+                                                  wchar_t const* name, unsigned int result)
+{
+    std::lock_guard const lock(mutex_);
+    if ((kind == ZU_PROGRESS_CHECK_SUM || kind == ZU_PROGRESS_AUTHENTICATION) && checkResult_ == 0)
+        checkResult_ = result;
+    unsigned int last = 0;
+    for (auto const& listener : progressListeners_) {
+        unsigned int const begin = listener->progressBegin(root, item, kind, name, 0);
+        unsigned int const end = listener->progressEnd(root, item, kind, name, result);
+        if (end || begin)
+            last = end ? end : begin;
+    }
+    return last;
+}
+
+unsigned int ArchiveContext::takeCheckResult()
+{
+    std::lock_guard const lock(mutex_);
+    return std::exchange(checkResult_, 0);
+}
