@@ -3,7 +3,7 @@
 #include <cstring>
 
 RecordReader::RecordReader(void const* data, unsigned int size) :
-    start_(static_cast<unsigned char const*>(data)), position_(start_), end_(start_ + size)
+    start_(static_cast<unsigned char const*>(data)), position_(start_), left_(size)
 {
     if (!data || size == 0)
         throw ZuException(ZuStatus::missingObject);
@@ -11,8 +11,9 @@ RecordReader::RecordReader(void const* data, unsigned int size) :
 
 unsigned char const* RecordReader::take(std::size_t size)
 {
-    if (size > left())
+    if (size > left_)
         throw ZuException(ZuStatus::invalidArgument);
+    left_ -= size;
     return std::exchange(position_, position_ + size);
 }
 

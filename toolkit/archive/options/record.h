@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include "foundation/values/field_loader.h"
+
 #include <Brimcore/foundation/object_interfaces.h>
 
 #include <concepts>
@@ -13,28 +15,44 @@ public:
     RecordReader(void const* data, unsigned int size);
 
     template <std::unsigned_integral T>
-    T take()
-    {
-        unsigned char const* const bytes = take(sizeof(T));
-        T value = 0;
-        for (std::size_t i = 0; i < sizeof(T); ++i)
-            value |= static_cast<T>(static_cast<T>(bytes[i]) << (8 * i));
-        return value;
-    }
+    T take();
     unsigned char const* take(std::size_t size);
     std::wstring takeText();
     // Lets another object load itself from the rest.
     void take(ZuPersistMemory& object, unsigned int flags);
 
     unsigned char const* position() const { return position_; }
-    unsigned int left() const { return end_ - position_; }
+    unsigned int left() const { return left_; }
     unsigned int used() const { return position_ - start_; }
 
 private:
     unsigned char const* start_;
     unsigned char const* position_;
-    unsigned char const* end_;
+    unsigned int left_;
 };
+
+template <std::unsigned_integral T>
+T RecordReader::take()
+{
+    constexpr bool littleEndian = true;
+    if constexpr (sizeof(T) == 1) {
+        unsigned char value = 0;
+        position_ = zuLoadVerifyBYTE(position_, left_, value);
+        return value;
+    } else if constexpr (sizeof(T) == 2) {
+        unsigned short value = 0;
+        position_ = zuLoadVerifyUINT16(position_, left_, value, littleEndian);
+        return value;
+    } else if constexpr (sizeof(T) == 4) {
+        unsigned int value = 0;
+        position_ = zuLoadVerifyUINT32(position_, left_, value, littleEndian);
+        return value;
+    } else {
+        unsigned long long value = 0;
+        position_ = zuLoadVerifyUINT64(position_, left_, value, littleEndian);
+        return value;
+    }
+}
 
 // Writes into a block that holds at least sizeMax bytes, as it checks first.
 class RecordWriter {

@@ -1,0 +1,97 @@
+// The base of the writers of all formats.
+
+#pragma once
+
+#include "archive/archive_context.h"
+#include "archive/options/archive_options.h"
+#include "archive/tree/archive_root_folder.h"
+
+#include <Brimcore/archive/create_archive.h>
+#include <Brimcore/archive/options/item_options.h>
+
+class LinkMapMap;
+
+// The addFlags of addItemEx.
+namespace ZuWriterAdd {
+
+inline constexpr unsigned int usual = 2;
+
+} // namespace ZuWriterAdd
+
+class CreateArchive : public ZuCounted<ZuCreateArchive> {
+public:
+    CreateArchive();
+    ~CreateArchive() override;
+
+    // What the writer doesn't know is asked of its output.
+    void* getInterface(unsigned int id) override;
+
+    ZuPtr<ZuIterator> itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort, unsigned int exclude) override;
+    unsigned int itemCount(unsigned int flags, bool recurse) override;
+    ZuArchiveItem* getItem(unsigned int index, unsigned int flags) override;
+    ZuArchiveItem* findItem(wchar_t const* path, unsigned int flags) override;
+    unsigned int getArchiveFlags() override { return archiveFlags_; }
+    void setArchiveFlags(unsigned int flags) override;
+    ZuArchiveOptions* getArchiveOptions() override { return archiveOptions_; }
+    wchar_t const* getComment() override { return rootFolder_->getComment(); }
+    unsigned long long getCompressSize() override;
+    ZuItemOptions* getItemOptions() override { return itemOptions_; }
+    unsigned int getSegmentCount() override { return rootFolder_->getSegmentCount(); }
+    ZuSession* getSession() override { return session_; }
+    unsigned long long getSize() override;
+    unsigned int getStat(ZuStat* stat) override;
+    void setComment(wchar_t const* comment) override { rootFolder_->setComment(comment); }
+
+    virtual void initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream, ZuArchiveOptions* options,
+                            unsigned int flags);
+    virtual ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                          ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) = 0;
+    // Reads data to its end; without data the item is stored by its stat alone. path is the file on the disk, if there is
+    // one. Null when nothing was added.
+    virtual ZuArchiveItem* addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                     wchar_t const* path, ZuStream* data, ZuItemOptions* options,
+                                     unsigned int addFlags) = 0;
+
+    // The metadata that the finished archive file gets.
+    void setStat(ZuStat const& stat) { stat_ = stat; }
+
+    // Turns a file of the disk (not a folder) into an item: links, special files and further hard links as the options
+    // say. Answers the status with which the file couldn't be opened, or 0.
+    unsigned int performAddFile(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, wchar_t const* path,
+                                ZuItemOptions* options, unsigned int addFlags, unsigned int linkFlags,
+                                ZuArchiveItem** item);
+
+    // For save: closes the output and opens the finished archive for reading; empty when that can't be.
+    ZuPtr<ZuStream> makeExtractStream(ZuArchiveContext* context, ZuStat const* stat);
+    // For abort: 0 when nothing is left of the archive.
+    unsigned int deleteArchive();
+    // An item's data with the line ends that the options ask for.
+    ZuPtr<ZuStream> getTranslateStream(ZuArchiveContext* context, ZuStream* data, ZuItemOptions* options);
+
+    unsigned int getInsertFlags() const { return insertFlags_; }
+    void setInsertFlags(unsigned int flags) { insertFlags_ = flags; }
+    // Set for the wrapper of a compound archive: its one item isn't worth a report of its own.
+    void setNestedOuter(bool nested) { nestedOuter_ = nested; }
+
+protected:
+    unsigned int archiveFlags_ = 1;
+    // How the writer's own tree takes its items (ZuAddItem).
+    unsigned int insertFlags_ = 0;
+    bool nestedOuter_ = false;
+    ZuStat stat_{nullptr, 0};
+    ZuPtr<ArchiveRootFolder> rootFolder_;
+    ZuPtr<ZuSession> session_;
+    ZuPtr<ZuStream> stream_;
+    ZuPtr<ArchiveOptions> archiveOptions_;
+    ZuPtr<ZuItemOptions> itemOptions_;
+
+private:
+    struct Source;
+    unsigned int openSpecialFile(Source& source, wchar_t const* path, ZuStat& stat, ZuItemOptions* options);
+    unsigned int openRegularFile(Source& source, wchar_t const* path, unsigned short optionFlags);
+
+    ZuPtr<LinkMapMap> linkMap_;
+};
+
+// The sum over all items of an archive, folders too.
+unsigned long long sumOfItems(ZuItemCollection* archive, unsigned long long (ZuArchiveItem::*size)());

@@ -1,0 +1,108 @@
+// Writes the items of an archive to the disk, by the rules of its item options. One object serves one call.
+
+#pragma once
+
+#include "archive/archive_context.h"
+#include "archive/extract/target_folder.h"
+
+#include <Brimcore/archive/extract_archive_file.h>
+#include <Brimcore/archive/options/item_options.h>
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <vector>
+
+class LinkNodeMap;
+
+// How an item ended, beside the statuses of exceptions; 0 is success.
+namespace ItemResult {
+
+inline constexpr unsigned int volumeLabel = 1;
+inline constexpr unsigned int cancelled = 4;
+inline constexpr unsigned int targetMissing = 12;
+inline constexpr unsigned int targetKept = 13;
+inline constexpr unsigned int targetNewer = 14;
+inline constexpr unsigned int targetSameAge = 15;
+inline constexpr unsigned int filtered = 16;
+inline constexpr unsigned int noFreeName = 17;
+
+} // namespace ItemResult
+
+class ExtractFile {
+public:
+    ExtractFile(ZuArchiveContext* context, ZuExtractArchive* archive, ZuItemOptions* itemOptions);
+    virtual ~ExtractFile() = default;
+
+    // The number of items that were extracted: for a folder itself and, with recursion, what lies below it. base is the
+    // folder from which paths count.
+    unsigned int extractItem(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base, ZuItemFilter* filter,
+                             unsigned int flags);
+
+protected:
+    // After every item; 4 cancels.
+    virtual unsigned int reportItem(ZuArchiveItem*, wchar_t const* /*path*/, unsigned int /*flags*/) { return 0; }
+
+    // Where the data of an item go: a file, a special node that is there, or nowhere.
+    struct Target {
+        std::optional<TargetFile> file;
+        ZuPtr<ZuStream> node;
+        ZuStream* getStream() { return file ? file->getStream() : static_cast<ZuStream*>(node); }
+    };
+
+    // Whether an item may be written there at all (0), and which of its metadata are to be applied.
+    unsigned int checkTargetFile(ZuArchiveItem* item, ZuString& path, ZuStat& stat);
+    unsigned int checkTargetFolder(ZuArchiveItem* item, ZuString& path, ZuStat& stat, unsigned int flags);
+    // Finds the place for a file's data, under another name if need be. Without a stream the data go nowhere.
+    void openTargetFile(Target& target, ZuString& path, ZuStat& stat);
+
+    // Keeps a folder's metadata until all files are in it: a folder may forbid to take any.
+    void keepFolderStat(ZuString const& path, ZuStat const& stat);
+    void applyFolderStats();
+
+    ZuString itemTargetPath(ZuString const& name, wchar_t const* folder);
+    // The target folder of this call; a destination is set once, at its start.
+    TargetFolder& targetFolder() { return *targetFolder_; }
+    void setDestination(wchar_t const* destination);
+    unsigned int notifyResult(ZuArchiveItem* item, unsigned int flags, wchar_t const* path, unsigned int result);
+    ZU_PROGRESS itemKind(unsigned int flags) const;
+    // A check value that didn't match while the item's data were copied.
+    unsigned int takeCheckResult() { return context_ ? context_->takeCheckResult() : 0; }
+
+    ZuPtr<ArchiveContext> context_;
+    ZuPtr<ZuItemFilterListener> filterListener_;
+    ZuPtr<ZuExtractArchive> archive_;
+    ZuPtr<ZuItemOptions> itemOptions_;
+    unsigned short statFlags_ = 0;
+    // Nested calls leave the folders' metadata to the outermost one.
+    unsigned int depth_ = 0;
+
+private:
+    unsigned int extractResolved(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
+                                 ZuItemFilter* filter, unsigned int flags);
+    unsigned int extractFolder(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter,
+                               unsigned int flags);
+    unsigned int extractContents(ZuArchiveItem* item, ZuString const& path, ZuItemFilter* filter, unsigned int flags);
+    unsigned int performFolderExtract(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter,
+                                      unsigned int flags);
+    bool extractFile(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter, unsigned int flags);
+    unsigned int performFileExtract(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter,
+                                    unsigned int flags);
+    void copyData(ZuArchiveItem* item, ZuStream* source, ZuStream* target, wchar_t const* path);
+    void extractAlternateStreams(ZuArchiveItem* item, wchar_t const* path, unsigned int flags);
+
+    // Links and special files, which have no data of their own.
+    bool isNode(ZuStat const& stat) const;
+    unsigned int makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& stat, unsigned int flags);
+    ZuString symbolicLinkTarget(ZuArchiveItem* item, ZuStat const& stat);
+
+    // The answer of the listener to a target that exists, or its silence: 0 goes on with path as it is now.
+    unsigned int resolveConflict(ZuString& path, ZuStat const& existing, ZuStat const& stat, bool& replace);
+    unsigned int nextFreeName(ZuString& path);
+
+    std::optional<TargetFolder> targetFolder_;
+    ZuString destination_;
+    std::vector<ZuStat> folderStats_;
+    // Folders that are being extracted: a link back to one of them has no end.
+    std::vector<ZuArchiveItem*> inside_;
+};

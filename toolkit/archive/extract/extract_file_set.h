@@ -1,0 +1,61 @@
+// Extracts many items in one call: a selection, the matches of a pattern, or all.
+
+#pragma once
+
+#include "archive/extract/extract_file.h"
+
+#include <Brimcore/archive/items/item_set.h>
+
+class ProgressStream;
+
+class ExtractFileSet : public ExtractFile {
+public:
+    using ExtractFile::ExtractFile;
+
+    unsigned int extractPattern(wchar_t const* pattern, wchar_t const* destination, ZuArchiveFolder* base,
+                                ZuItemFilter* filter, unsigned int flags);
+    // Without a set every item. An item belongs to it when it has a flag of includeFlags and none of excludeFlags.
+    unsigned int extractItemSet(ZuArchiveItemSet* set, wchar_t const* destination, ZuArchiveFolder* base,
+                                ZuItemFilter* filter, unsigned int flags, unsigned int includeFlags,
+                                unsigned int excludeFlags, unsigned int recurse);
+
+protected:
+    unsigned int reportItem(ZuArchiveItem* item, wchar_t const* path, unsigned int flags) override;
+
+private:
+    // The items of the call, as the two ways of extracting them see it.
+    struct Selection {
+        ZuArchiveItemSet* set;
+        unsigned int includeFlags;
+        unsigned int excludeFlags;
+        unsigned int recurse;
+    };
+
+    ZuPtr<ZuIterator> itemsOf(Selection const& selection, ZU_ITEM_SORT sort, bool recurse);
+    void beginSet(unsigned long long size);
+    unsigned int extractOneByOne(Selection const& selection);
+    unsigned int extractSinglePass(Selection const& selection);
+
+    static unsigned int extractSolidHelper(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int phase,
+                                           ZuPtr<ZuStream>& stream, unsigned int result, void* self);
+    unsigned int beginItem(ZuArchiveItem* item);
+    unsigned int openItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream);
+    unsigned int endItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream, unsigned int result);
+
+    wchar_t const* destination_ = nullptr;
+    ZuArchiveFolder* base_ = nullptr;
+    ZuPtr<ZuItemFilter> filter_;
+    unsigned int flags_ = 0;
+    unsigned int done_ = 0;
+    unsigned int total_ = 0;
+
+    // The single pass meets the items in the archive's order; these are still to come, sorted by address.
+    bool allItems_ = false;
+    std::vector<ZuArchiveItem*> wanted_;
+    std::size_t wantedLeft_ = 0;
+    std::vector<bool> met_;
+    ZuString itemPath_;
+    ZuStat itemStat_;
+    std::optional<Target> itemTarget_;
+    bool begun_ = false;
+};

@@ -1,0 +1,86 @@
+#include "archive/extract/extract_file.h"
+
+#include <Brimcore/archive/items/archive_folder.h>
+
+void ExtractFile::keepFolderStat(ZuString const& path, ZuStat const& stat)
+{
+    folderStats_.push_back(stat);
+    folderStats_.back().setName(path);
+}
+
+void ExtractFile::applyFolderStats()
+{
+    // Inner folders first: what happens in a folder changes its date.
+    for (; !folderStats_.empty(); folderStats_.pop_back()) {
+        try {
+            ZuStat const& stat = folderStats_.back();
+            targetFolder().applyStat(stat.getName(), stat);
+        } catch (ZuException const&) {
+            // The folder and all in it are there; a date or mode that doesn't take isn't worth losing the rest for.
+        }
+    }
+}
+
+unsigned int ExtractFile::performFolderExtract(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter,
+                                               unsigned int flags)
+{
+    if (filter && !filter->isMatch(stat))
+        return ItemResult::filtered;
+    if (unsigned int const result = checkTargetFolder(item, path, stat, flags))
+        return result;
+    if (!(flags & ZuExtractFileFlag::testOnly)) {
+        targetFolder().createFolder(path);
+        keepFolderStat(path, stat);
+    }
+    if (archive_->getArchiveType() == ZU_ARCHIVE_ZIP && !(item->getFlags() & ZuItemFlag::virtualFolder))
+        archive_->extractVerify(context_, item, nullptr, nullptr);
+    return 0;
+}
+
+unsigned int ExtractFile::extractFolder(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter,
+                                        unsigned int flags)
+{
+    if (path.length() > 1 && path.endsWith(L'/'))
+        path.truncate(path.length() - 1);
+    unsigned int count = 0;
+    if (flags & ZuExtractFileFlag::keepPaths) {
+        bool const isVirtual = (item->getFlags() & ZuItemFlag::virtualFolder) != 0;
+        if (context_ && !isVirtual)
+            context_->notifyProgressBegin(archive_, item, itemKind(flags), path, 0);
+        unsigned int result = 0;
+        try {
+            result = performFolderExtract(item, path, stat, filter, flags);
+        } catch (ZuException const& failure) {
+            result = failure.getStatus();
+        }
+        unsigned int answer = 0;
+        if (context_ && !isVirtual) {
+            context_->notifyProgressEnd(archive_, item, itemKind(flags), path, result);
+            answer = reportItem(item, path, flags);
+        }
+        if (result == ItemResult::cancelled || answer == ItemResult::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+        if (result == 0)
+            ++count;
+    }
+    if (flags & ZuExtractFileFlag::recurse)
+        count += extractContents(item, path, filter, flags);
+    return count;
+}
+
+unsigned int ExtractFile::extractContents(ZuArchiveItem* item, ZuString const& path, ZuItemFilter* filter,
+                                          unsigned int flags)
+{
+    auto* const folder = interfaceOf<ZuArchiveFolder>(item);
+    if (!folder)
+        return 0;
+    unsigned int count = 0;
+    inside_.push_back(item);
+    for (unsigned int const kind : {ZuItemFlag::folder, ZuItemFlag::file}) {
+        ZuPtr<ZuIterator> const entries = folder->itemIterator(kind, false, ZU_SORT_NONE, 0);
+        while (ZuArchiveItem* const entry = entries->next())
+            count += extractItem(entry, path, folder, filter, flags);
+    }
+    inside_.pop_back();
+    return count;
+}

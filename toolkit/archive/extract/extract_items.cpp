@@ -1,0 +1,287 @@
+#include "archive/extract/extract_file.h"
+
+#include "archive/format_extras.h"
+#include "archive/progress_stream.h"
+#include "archive/writer/hard_link_memory.h"
+#include "archive/writer/stored_name.h"
+#include "foundation/files/file_system.h"
+#include "foundation/streams/extract_item_stream.h"
+
+#include <Brimcore/archive/items/alternate_streams.h>
+#include <Brimcore/archive/items/item_links.h>
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+namespace {
+
+// Where the files of an archive were written, for the hard links among them.
+constexpr wchar_t const* linkMapName = L"LinkExtractMap";
+
+// Decoding that verifies: what the readers need for every file on the disk.
+constexpr unsigned int readerFlags = ZuExtractFlag::verify | 0x2;
+
+constexpr unsigned int linkMissing = 5;
+
+unsigned long long keyOf(ZuArchiveItem* item)
+{
+    return reinterpret_cast<std::uintptr_t>(item);
+}
+
+bool keepsPartialFile(unsigned int status)
+{
+    return status >= 400 && status <= 405;
+}
+
+} // namespace
+
+void ExtractFile::setDestination(wchar_t const* destination)
+{
+    if (targetFolder_ && destination_ == destination)
+        return;
+    destination_ = destination;
+    targetFolder_.emplace(destination);
+}
+
+ZU_PROGRESS ExtractFile::itemKind(unsigned int flags) const
+{
+    return static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_ITEM |
+                                    ((flags & ZuExtractFileFlag::testOnly) ? ZU_PROGRESS_TEST_ONLY : 0));
+}
+
+ZuString ExtractFile::itemTargetPath(ZuString const& name, wchar_t const* folder)
+{
+    unsigned short const optionFlags = itemOptions_->getOptionFlags();
+    ZuString converted = name;
+    if (optionFlags & ZuItemOption::lowerCase)
+        converted.toLower();
+    else if (optionFlags & ZuItemOption::upperCase)
+        converted.toUpper();
+    if (!folder || !*folder)
+        return converted;
+    if (converted.empty())
+        return folder;
+    ZuString path;
+    zuFileNameMakePath(path, folder, converted);
+    return path;
+}
+
+unsigned int ExtractFile::extractItem(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
+                                      ZuItemFilter* filter, unsigned int flags)
+{
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (depth_ == 0)
+        setDestination(destination);
+    ++depth_;
+    try {
+        unsigned int const count = extractResolved(item, destination, base, filter, flags);
+        if (--depth_ == 0)
+            applyFolderStats();
+        return count;
+    } catch (...) {
+        // The folders are there: without their metadata a cancelled extraction would leave them open to nobody else.
+        if (--depth_ == 0)
+            applyFolderStats();
+        throw;
+    }
+}
+
+unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
+                                          ZuItemFilter* filter, unsigned int flags)
+{
+    unsigned short const optionFlags = itemOptions_->getOptionFlags();
+    unsigned int itemFlags = item->getFlags();
+    ZuArchiveItem* source = item;
+    auto const missing = [&] {
+        if (context_)
+            context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing);
+        return 0;
+    };
+
+    auto* const link = (itemFlags & ZuItemFlag::link) ? interfaceOf<ZuSHLink>(item) : nullptr;
+    unsigned int const kind = link ? link->isLink() : ZU_LINK_NONE;
+    bool const copies = (kind == ZU_LINK_SYMBOLIC && (optionFlags & ZuItemOption::followLinks)) ||
+                        (kind == ZU_LINK_HARD && (optionFlags & ZuItemOption::hardLinks));
+    if (copies) {
+        source = link->getLinkedItem(0);
+        if (!source || std::ranges::find(inside_, source) != inside_.end())
+            return missing();
+        itemFlags = source->getFlags();
+    }
+
+    // A hard link is made to the file that was written first, whichever of them that was.
+    ZuString linkName;
+    ZuArchiveItem* remembered = nullptr;
+    ZuPtr<LinkNodeMap> written;
+    bool const linked = !(optionFlags & ZuItemOption::hardLinks) &&
+                        ((itemFlags & ZuItemFlag::linkTarget) || (!copies && kind == ZU_LINK_HARD));
+    if (linked && context_) {
+        if (!copies && kind == ZU_LINK_HARD) {
+            remembered = link->getLinkedItem(0);
+            if (!remembered)
+                return missing();
+        } else {
+            remembered = source;
+        }
+        ZuPtr<ZuObject> const kept = context_->getArchiveObject(archive_, linkMapName);
+        written = interfaceOf<LinkNodeMap>(static_cast<ZuObject*>(kept));
+        if (written)
+            linkName = written->find(keyOf(remembered));
+        if (linkName.empty()) {
+            source = remembered;
+            itemFlags = source->getFlags();
+        }
+    }
+
+    ZuString name;
+    item->getFullName(name, base, true);
+    ZuStat stat;
+    source->getStat(stat, statFlags_, nullptr);
+    stat.setName(name);
+    if (!linkName.empty()) {
+        stat.setLinkCount(2);
+        stat.setLinkName(linkName);
+    } else if (!S_ISLNK(stat.getMode())) {
+        // Whatever path the archive gives: only files of this extraction are linked to.
+        stat.setLinkCount(0);
+        stat.setLinkName(nullptr);
+    }
+
+    bool const isFolder = (itemFlags & ZuItemFlag::folder) != 0;
+    ZuString const own = (flags & ZuExtractFileFlag::keepPaths) ? name : isFolder ? ZuString() : ZuString(item->getName());
+    ZuString target = itemTargetPath(own, destination);
+    unsigned int const count = isFolder ? extractFolder(source, target, stat, filter, flags)
+                                        : extractFile(source, target, stat, filter, flags);
+    if (remembered && linkName.empty() && count > 0 && !isFolder) {
+        if (!written) {
+            written = LinkNodeMap::create();
+            context_->setArchiveObject(archive_, linkMapName, written);
+        }
+        written->insert(keyOf(remembered), target);
+    }
+    return count;
+}
+
+bool ExtractFile::extractFile(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter,
+                              unsigned int flags)
+{
+    unsigned int answer = 0;
+    auto const end = [&](unsigned int result) {
+        if (context_) {
+            context_->notifyProgressEnd(archive_, item, itemKind(flags), path, result);
+            answer = reportItem(item, path, flags);
+        }
+        return result;
+    };
+    unsigned int result = 0;
+    try {
+        if (context_ && context_->notifyProgressBegin(archive_, item, itemKind(flags), path, item->getSize()) ==
+                            ItemResult::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+        result = performFileExtract(item, path, stat, filter, flags);
+    } catch (ZuException const& failure) {
+        if (endsTheArchive(failure.getStatus())) {
+            end(failure.getStatus());
+            throw;
+        }
+        result = failure.getStatus();
+    } catch (std::exception const&) {
+        result = ZuStatus::foreignException;
+    }
+    end(result);
+    if (result == ItemResult::cancelled || answer == ItemResult::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+    if (result == 0 && (item->getFlags() & ZuItemFlag::alternateStreams))
+        extractAlternateStreams(item, path, flags);
+    return result == 0;
+}
+
+void ExtractFile::copyData(ZuArchiveItem* item, ZuStream* source, ZuStream* target, wchar_t const* path)
+{
+    takeCheckResult();
+    if (auto* const counting = interfaceOf<ProgressStream>(source)) {
+        counting->setName(path);
+        archive_->extractVerify(context_, item, source, target);
+        counting->close();
+    } else if (context_) {
+        ZuPtr<ProgressStream> const progress = ProgressStream::create(context_, archive_);
+        progress->reset(target, item, ZU_PROGRESS_EXTRACT_DATA, item->getSize(), path);
+        archive_->extractVerify(context_, item, source, progress);
+        progress->close();
+    } else {
+        archive_->extractVerify(context_, item, source, target);
+    }
+    if (unsigned int const damaged = takeCheckResult())
+        throw ZuException(damaged);
+}
+
+unsigned int ExtractFile::performFileExtract(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter,
+                                             unsigned int flags)
+{
+    if (!(item->getFlags() & ZuItemFlag::file))
+        throw ZuException(ZuStatus::invalidArgument);
+    if (filter && !filter->isMatch(stat))
+        return ItemResult::filtered;
+    if (unsigned int const result = checkTargetFile(item, path, stat))
+        return result;
+    if (isNode(stat))
+        return makeNode(item, path, stat, flags);
+
+    unsigned int const eol = static_cast<unsigned int>(itemOptions_->getEOLMode()) << ZuExtractFlag::eolShift;
+    ZuPtr<ZuStream> const source =
+        archive_->extractStream(context_, item, readerFlags | eol | flags >> ZuExtractFileFlag::readerShift);
+    if (!source)
+        return ZuStatus::missingObject;
+    Target target;
+    if (!path.empty() && !(flags & ZuExtractFileFlag::testOnly))
+        openTargetFile(target, path, stat);
+    try {
+        copyData(item, source, target.getStream(), path);
+        if (target.node)
+            target.node->close();
+        if (target.file)
+            target.file->finish(stat);
+    } catch (ZuException const& failure) {
+        if (target.file)
+            target.file->abandon(keepsPartialFile(failure.getStatus()));
+        throw;
+    }
+    if (auto* const finder = target.file ? dynamic_cast<FinderInformation*>(item) : nullptr) {
+        constexpr unsigned int noFollow = 1;
+        std::vector<unsigned char> const data = finder->getFinderInformation();
+        if (!data.empty())
+            g_pFileSystem->setMacCmnFinderData(targetFolder().locate(path, false).widePath(), data.data(), data.size(),
+                                               noFollow);
+    }
+    return 0;
+}
+
+void ExtractFile::extractAlternateStreams(ZuArchiveItem* item, wchar_t const* path, unsigned int flags)
+{
+    auto* const streams = interfaceOf<ZuItemCollection>(item);
+    if (!streams || !(flags & (ZuExtractFileFlag::resourceForks | ZuExtractFileFlag::alternateStreams)))
+        return;
+    ZuPtr<ZuIterator> const all = streams->itemIterator(ZuItemFlag::any, false, ZU_SORT_NONE, 0);
+    while (ZuArchiveItem* const stream = all->next()) {
+        auto* const named = dynamic_cast<AlternateStreamItem*>(stream);
+        if (!named)
+            continue;
+        ZuString target = path;
+        if (named->getStreamKind() == ZU_ALT_RESOURCE_FORK) {
+            // No file has one here: its report says so, and the rest goes on.
+            if (context_)
+                context_->notifyProgressResult(archive_, stream, itemKind(flags), target.append(L"/..namedfork/rsrc"),
+                                               ZuStatus::fileNotFound);
+        } else if (named->getStreamKind() == ZU_ALT_NTFS_STREAM && (flags & ZuExtractFileFlag::alternateStreams)) {
+            // Becomes a file beside the main one.
+            ZuString name = named->getStreamName();
+            name.findAndReplace(L'/', L'_');
+            target.append(L"@@NTFS@STREAM@").append(name);
+            ZuStat stat(named->getStreamName(), 0);
+            stat.setModifyDate(stream->getDate(ZU_DATE_MODIFY));
+            extractFile(stream, target, stat, nullptr, flags);
+        }
+    }
+}

@@ -1,0 +1,99 @@
+#include "archive/extract/extract_file.h"
+
+#include "foundation/files/file_system.h"
+
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+// No file system takes a longer one.
+constexpr unsigned int maxLinkTarget = 4096;
+
+[[noreturn]] void fail(wchar_t const* path)
+{
+    int const error = errno;
+    throw ZuFileException(g_pFileSystem->lookupError(error), path, error);
+}
+
+} // namespace
+
+bool ExtractFile::isNode(ZuStat const& stat) const
+{
+    unsigned int const mode = stat.getMode();
+    bool const hardLink = stat.getLinkCount() >= 2 && !stat.getLinkName().empty() && !S_ISLNK(mode);
+    return hardLink || S_ISLNK(mode) || S_ISFIFO(mode) || S_ISCHR(mode) || S_ISBLK(mode) || S_ISSOCK(mode);
+}
+
+// Most tools store where a link points as the link's data.
+ZuString ExtractFile::symbolicLinkTarget(ZuArchiveItem* item, ZuStat const& stat)
+{
+    if (!stat.getLinkName().empty())
+        return stat.getLinkName();
+    if (item->getSize() == 0 || item->getSize() > maxLinkTarget)
+        throw ZuException(ZuStatus::invalidRequest);
+    ZuPtr<ZuStream> const data = archive_->extractStream(context_, item, ZuExtractFlag::verify | 0x2);
+    if (!data)
+        throw ZuException(ZuStatus::missingObject);
+    ZuPtr<ZuStream> const text = zuCreateMemoryStream(nullptr, maxLinkTarget + 1);
+    auto const size = archive_->extractVerify(context_, item, data, text);
+    if (unsigned int const damaged = takeCheckResult())
+        throw ZuException(damaged);
+    if (size == 0 || size > maxLinkTarget)
+        throw ZuException(ZuStatus::invalidRequest);
+    std::string target(size, 0);
+    text->seek(0, ZU_SEEK_BEGIN);
+    text->read(target.data(), target.size());
+    return ZuString(std::wstring_view(wideFromNative(target)));
+}
+
+unsigned int ExtractFile::makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& stat, unsigned int flags)
+{
+    unsigned int const mode = stat.getMode();
+    // Whoever wants copies in place of links gets no link, also not from an item that nothing can be copied for.
+    if (S_ISLNK(mode) && (itemOptions_->getOptionFlags() & ZuItemOption::followLinks))
+        return ZuStatus::fileNotFound;
+    bool const hardLink = stat.getLinkCount() >= 2 && !stat.getLinkName().empty() && !S_ISLNK(mode);
+    ZuString const linkTarget = S_ISLNK(mode) ? symbolicLinkTarget(item, stat) : ZuString();
+    if (flags & ZuExtractFileFlag::testOnly)
+        return 0;
+    // A device gives access to what is behind it: only whoever restores owners may ask for one.
+    bool const device = !hardLink && (S_ISCHR(mode) || S_ISBLK(mode));
+    if (device && (!stat.knows(ZuStatField::device) || !(itemOptions_->getOptionFlags() & ZuItemOption::restoreOwner)))
+        return ZuStatus::openFailed;
+
+    bool replace = false;
+    struct stat status;
+    ZU_OVERWRITE const rule = itemOptions_->getOverwrite();
+    bool const always = rule == ZU_OVERWRITE_ALWAYS || rule == ZU_OVERWRITE_ALWAYS_3 ||
+                        itemOptions_->getProcessMode() != ZU_PROCESS_ALL;
+    while (targetFolder().getStat(status, path)) {
+        if (!always && !replace) {
+            ZuStat existing(status);
+            existing.setName(zuFileNameFindName(path));
+            if (unsigned int const result = resolveConflict(path, existing, stat, replace))
+                return result;
+            if (!replace)
+                continue;
+        }
+        if (!targetFolder().deleteFile(path))
+            fail(path);
+    }
+
+    TargetFolder::Place const place = targetFolder().locate(path, true);
+    int made = 0;
+    if (hardLink)
+        made = ::link(targetFolder().locate(stat.getLinkName(), false).path(), place.path());
+    else if (S_ISLNK(mode))
+        made = ::symlink(nativeFromWide(linkTarget.view()).c_str(), place.path());
+    else
+        made = ::mknod(place.path(), (mode & S_IFMT) | 0600, makedev(stat.getMajorDevice(), stat.getMinorDevice()));
+    if (made != 0)
+        fail(path);
+    // A hard link has the metadata of its file already.
+    if (!hardLink)
+        targetFolder().applyStat(path, stat);
+    return 0;
+}

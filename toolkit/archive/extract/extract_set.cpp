@@ -1,0 +1,156 @@
+#include "archive/extract/extract_file_set.h"
+
+#include "foundation/files/file_system.h"
+
+#include <Brimcore/foundation/file_names.h>
+
+unsigned int ExtractFileSet::reportItem(ZuArchiveItem* item, wchar_t const* path, unsigned int flags)
+{
+    if (!context_)
+        return 0;
+    auto const kind = static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags) & ZU_PROGRESS_TEST_ONLY));
+    return context_->notifyProgress(archive_, item, kind, path, ++done_, total_);
+}
+
+unsigned int ExtractFileSet::extractPattern(wchar_t const* pattern, wchar_t const* destination, ZuArchiveFolder* base,
+                                            ZuItemFilter* filter, unsigned int flags)
+{
+    if (!pattern)
+        throw ZuException(ZuStatus::invalidArgument);
+    bool const caseSensitive = (archive_->getArchiveFlags() & ZuArchiveFlag::caseSensitive) != 0;
+    // The caller's filter stays as it is.
+    ZuPtr<ZuItemFilter> matching;
+    if (filter || (archive_->getArchiveFlags() & ZuArchiveFlag::sequential)) {
+        matching = zuCreateItemFilter();
+        if (filter)
+            matching->merge(filter, ~0U);
+        matching->addIncludePattern(pattern);
+    }
+    if (archive_->getArchiveFlags() & ZuArchiveFlag::sequential)
+        return extractItemSet(nullptr, destination, base, matching, flags, ZuItemFlag::any, ZuItemFlag::deleted, ~0U);
+
+    ZuString wanted = pattern;
+    if (!caseSensitive)
+        wanted.toLower();
+    auto const matches = [&](ZuArchiveItem* item) {
+        if (matching) {
+            ZuStat stat;
+            item->getStat(stat, 0x1, nullptr);
+            return matching->isMatch(stat);
+        }
+        ZuString name;
+        item->getFullName(name, nullptr, true);
+        if (!caseSensitive)
+            name.toLower();
+        return zuFileMatch(name.str() ? name.str() : L"", wanted.str() ? wanted.str() : L"", 0);
+    };
+    constexpr unsigned int notDeleted = ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
+    ZuArchiveFolder* const folder = base ? base : static_cast<ZuArchiveFolder*>(&*archive_);
+    ZuPtr<ZuArchiveItemSet> const set = zuCreateArchiveItemSet();
+    ZuPtr<ZuIterator> const items = folder->itemIterator(
+        ZuItemFlag::any | notDeleted, (flags & ZuExtractFileFlag::recurse) != 0, ZU_SORT_NONE, 0);
+    while (ZuArchiveItem* const item = items->next()) {
+        if (matches(item))
+            set->addItem(item);
+    }
+    if (set->itemCount(ZuItemFlag::any, false) == 0)
+        return 0;
+    return extractItemSet(set, destination, folder, nullptr, flags & ~ZuExtractFileFlag::recurse, ZuItemFlag::any, 0, 0);
+}
+
+unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const* destination, ZuArchiveFolder* base,
+                                            ZuItemFilter* filter, unsigned int flags, unsigned int includeFlags,
+                                            unsigned int excludeFlags, unsigned int recurse)
+{
+    destination_ = destination ? destination : L"";
+    base_ = base;
+    filter_ = filter;
+    flags_ = flags;
+    if (flags & ZuExtractFileFlag::testOnly)
+        flags_ |= ZuExtractFileFlag::keepFolders;
+    done_ = total_ = 0;
+    setDestination(destination_);
+
+    Selection const selection{set, includeFlags | ZuItemFlag::any, excludeFlags, recurse};
+    constexpr unsigned int inOrder = ZuArchiveFlag::solid | ZuArchiveFlag::sequential;
+    auto const kind = static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags) & ZU_PROGRESS_TEST_ONLY));
+    auto const end = [&](unsigned int result) {
+        return context_ ? context_->notifyProgressEnd(archive_, nullptr, kind, destination_, result) : 0;
+    };
+    // The folders' metadata wait until the last item is there.
+    ++depth_;
+    unsigned int count = 0;
+    unsigned int status = 0;
+    try {
+        count = (archive_->getArchiveFlags() & inOrder) ? extractSinglePass(selection) : extractOneByOne(selection);
+    } catch (ZuException const& failure) {
+        status = failure.getStatus();
+    } catch (std::exception const&) {
+        status = ZuStatus::foreignException;
+    }
+    --depth_;
+    applyFolderStats();
+    if (total_ == 0 && status == 0)
+        return count;
+    unsigned int const answer = end(status);
+    if (status != 0)
+        throw ZuException(status);
+    if (answer == ItemResult::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+    return count;
+}
+
+ZuPtr<ZuIterator> ExtractFileSet::itemsOf(Selection const& selection, ZU_ITEM_SORT sort, bool recurse)
+{
+    ZuItemCollection* const items = selection.set ? static_cast<ZuItemCollection*>(selection.set) : &*archive_;
+    return items->itemIterator(selection.includeFlags, recurse, sort, selection.excludeFlags);
+}
+
+void ExtractFileSet::beginSet(unsigned long long size)
+{
+    if (!context_)
+        return;
+    auto const kind = static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags_) & ZU_PROGRESS_TEST_ONLY));
+    unsigned int const answers[] = {
+        context_->notifyProgressBegin(archive_, nullptr, kind, destination_, total_),
+        context_->notifyProgressBegin(archive_, nullptr, ZU_PROGRESS_TOTAL_SIZE, nullptr, size),
+        context_->notifyProgressEnd(archive_, nullptr, ZU_PROGRESS_TOTAL_SIZE, nullptr, 0),
+    };
+    for (unsigned int const answer : answers) {
+        if (answer == ItemResult::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+    }
+}
+
+unsigned int ExtractFileSet::extractOneByOne(Selection const& selection)
+{
+    bool const recurse = selection.recurse != 0;
+    if (!recurse)
+        flags_ = (flags_ & ~ZuExtractFileFlag::recurse) | ZuExtractFileFlag::keepFolders;
+    unsigned long long size = 0;
+    if (selection.set) {
+        _ZU_ARCHIVE_ITEM_SET_SUM sum;
+        selection.set->getSummary(&sum, selection.includeFlags, selection.excludeFlags, selection.recurse);
+        total_ = sum.itemCount + sum.folderCount;
+        size = sum.size;
+    } else {
+        total_ = archive_->itemCount(ZuItemFlag::any, recurse);
+        ZuPtr<ZuIterator> const items = itemsOf(selection, ZU_SORT_NONE, recurse);
+        while (ZuArchiveItem* const item = items->next())
+            size += item->getSize();
+    }
+    if (total_ == 0)
+        return 0;
+    beginSet(size);
+
+    // Volumes are asked for one after the other when the items come as they are stored.
+    bool const stored = (archive_->getArchiveFlags() & ZuArchiveFlag::segmented) != 0;
+    if (stored)
+        flags_ &= ~ZuExtractFileFlag::recurse;
+    ZuPtr<ZuIterator> const items =
+        stored ? itemsOf(selection, ZU_SORT_POSITION, recurse) : itemsOf(selection, ZU_SORT_NONE, false);
+    unsigned int count = 0;
+    while (ZuArchiveItem* const item = items->next())
+        count += extractItem(item, destination_, base_, filter_, flags_);
+    return count;
+}

@@ -1,0 +1,187 @@
+// Archives that can only be read front to back: the reader leads through its items, and this side says what to do with
+// each.
+
+#include "archive/extract/extract_file_set.h"
+
+#include "archive/progress_stream.h"
+#include "archive/tree/archive_folder_item.h"
+#include "foundation/text_streams/eol_translation_stream.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr unsigned int endWalk = 3;
+constexpr unsigned int skipItem = 1;
+constexpr unsigned int usualReaderFlags = 0x000E;
+constexpr unsigned int textTestLength = 0x2000;
+
+unsigned int addWanted(ZuArchiveContext*, ZuArchiveItem* item, void* wanted)
+{
+    auto* const entry = interfaceOf<ArchiveFolderItem>(item);
+    ZuArchiveItem* const real = entry ? entry->getRealItem() : nullptr;
+    static_cast<std::vector<ZuArchiveItem*>*>(wanted)->push_back(real ? real : item);
+    return 0;
+}
+
+} // namespace
+
+unsigned int ExtractFileSet::extractSinglePass(Selection const& selection)
+{
+    flags_ |= ZuExtractFileFlag::keepFolders;
+    allItems_ = !selection.set;
+    wanted_.clear();
+    if (selection.set) {
+        selection.set->forEach(context_, addWanted, &wanted_, selection.includeFlags, selection.excludeFlags,
+                               selection.recurse);
+        std::ranges::sort(wanted_);
+        total_ = wanted_.size();
+    } else {
+        total_ = archive_->itemCount(ZuItemFlag::any, selection.recurse != 0);
+    }
+    wantedLeft_ = wanted_.size();
+    met_.assign(wanted_.size(), false);
+
+    unsigned long long size = 0;
+    ZuPtr<ZuIterator> const items = itemsOf(selection, ZU_SORT_NONE, selection.recurse != 0);
+    while (ZuArchiveItem* const item = items->next())
+        size += item->getSize();
+    beginSet(size);
+    unsigned int const readerFlags = flags_ >> ZuExtractFileFlag::readerShift;
+    return archive_->extractArchive(context_, extractSolidHelper, this, readerFlags ? readerFlags : usualReaderFlags);
+}
+
+unsigned int ExtractFileSet::extractSolidHelper(ZuArchiveContext*, ZuArchiveItem* item, unsigned int phase,
+                                                ZuPtr<ZuStream>& stream, unsigned int result, void* self)
+try {
+    auto& set = *static_cast<ExtractFileSet*>(self);
+    switch (phase) {
+    case 0:
+        return set.beginItem(item);
+    case 1:
+        return set.openItem(item, stream);
+    case 2:
+        return set.endItem(item, stream, result);
+    default:
+        return 0;
+    }
+} catch (ZuException const& failure) {
+    return failure.getStatus();
+}
+
+unsigned int ExtractFileSet::beginItem(ZuArchiveItem* item)
+{
+    if (!allItems_) {
+        if (wantedLeft_ == 0)
+            return endWalk;
+        auto const found = std::ranges::lower_bound(wanted_, item);
+        std::size_t const at = found - wanted_.begin();
+        if (found == wanted_.end() || *found != item || met_[at])
+            return skipItem;
+        met_[at] = true;
+        --wantedLeft_;
+    }
+    takeCheckResult();
+    itemTarget_.reset();
+    begun_ = false;
+    itemStat_ = ZuStat();
+    item->getStat(itemStat_, statFlags_, nullptr);
+    ZuString name = item->getName();
+    if (flags_ & ZuExtractFileFlag::keepPaths)
+        item->getFullName(name, base_, true);
+    itemPath_ = itemTargetPath(name, destination_);
+
+    unsigned int result = 0;
+    ZuStat named;
+    item->getStat(named, statFlags_ | 0x1, nullptr);
+    try {
+        if (filter_ && !filter_->isMatch(named))
+            result = ItemResult::filtered;
+        else if (!(item->getFlags() & ZuItemFlag::folder))
+            result = checkTargetFile(item, itemPath_, itemStat_);
+        else if (!(item->getFlags() & ZuItemFlag::virtualFolder))
+            result = checkTargetFolder(item, itemPath_, itemStat_, flags_);
+    } catch (ZuException const& failure) {
+        result = failure.getStatus();
+    }
+    if (result != 0 && context_) {
+        unsigned int const told = context_->notifyProgressResult(archive_, item, itemKind(flags_), itemPath_, result);
+        unsigned int const reported = reportItem(item, itemPath_, flags_);
+        if (told == ItemResult::cancelled || reported == ItemResult::cancelled)
+            return ItemResult::cancelled;
+    }
+    // 3 would end the walk.
+    return result == endWalk ? skipItem : result;
+}
+
+unsigned int ExtractFileSet::openItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream)
+{
+    bool const testOnly = (flags_ & ZuExtractFileFlag::testOnly) != 0;
+    bool const isFolder = (item->getFlags() & ZuItemFlag::folder) != 0;
+    if (!isFolder && !testOnly) {
+        itemTarget_.emplace();
+        try {
+            openTargetFile(*itemTarget_, itemPath_, itemStat_);
+        } catch (ZuException const& failure) {
+            itemTarget_.reset();
+            if (failure.getStatus() == ItemResult::cancelled)
+                throw;
+            unsigned int const answer =
+                context_ ? context_->notifyProgressResult(archive_, item, itemKind(flags_), itemPath_, skipItem) : 0;
+            return answer == ItemResult::cancelled ? answer : skipItem;
+        }
+    }
+    if (context_) {
+        begun_ = true;
+        if (unsigned int const answer =
+                context_->notifyProgressBegin(archive_, item, itemKind(flags_), itemPath_, item->getSize()))
+            return answer;
+    }
+    if (isFolder) {
+        if (!testOnly) {
+            targetFolder().createFolder(itemPath_);
+            keepFolderStat(itemPath_, itemStat_);
+        }
+        return 0;
+    }
+    ZuPtr<ZuStream> target = itemTarget_ ? itemTarget_->getStream() : nullptr;
+    ZU_EOL const eol = itemOptions_->getEOLMode();
+    if (target && eol != ZU_EOL_NONE)
+        target = EOLTranslationStream::create(target, eol, (item->getFlags() & ZuItemFlag::text) ? 0 : textTestLength);
+    if (context_) {
+        ZuPtr<ProgressStream> const progress = ProgressStream::create(context_, archive_);
+        progress->reset(target, item, ZU_PROGRESS_EXTRACT_DATA, item->getSize(), itemPath_);
+        target = progress;
+    }
+    stream = target;
+    return 0;
+}
+
+unsigned int ExtractFileSet::endItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream, unsigned int result)
+{
+    if (stream)
+        stream->close();
+    stream = nullptr;
+    if (result == 0)
+        result = takeCheckResult();
+    if (itemTarget_ && itemTarget_->file) {
+        try {
+            if (result == 0)
+                itemTarget_->file->finish(itemStat_);
+        } catch (ZuException const& failure) {
+            result = failure.getStatus();
+        }
+        if (result != 0)
+            itemTarget_->file->abandon(false);
+    }
+    itemTarget_.reset();
+    unsigned int answer = 0;
+    if (context_) {
+        if (begun_)
+            context_->notifyProgressEnd(archive_, item, itemKind(flags_), itemPath_, result);
+        else
+            context_->notifyProgressResult(archive_, item, itemKind(flags_), itemPath_, result);
+        answer = reportItem(item, itemPath_, flags_);
+    }
+    return answer;
+}

@@ -1,0 +1,221 @@
+#include "archive/extract/extract_file.h"
+
+#include "foundation/files/file_system.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+namespace {
+
+bool replacesAlways(ZU_OVERWRITE rule)
+{
+    return rule == ZU_OVERWRITE_ALWAYS || rule == ZU_OVERWRITE_ALWAYS_3;
+}
+
+bool keepsAlways(ZU_OVERWRITE rule)
+{
+    return rule == ZU_OVERWRITE_NEVER || rule == ZU_OVERWRITE_NEVER_1;
+}
+
+bool isSpecial(unsigned int mode)
+{
+    return S_ISFIFO(mode) || S_ISCHR(mode) || S_ISBLK(mode) || S_ISSOCK(mode);
+}
+
+} // namespace
+
+ExtractFile::ExtractFile(ZuArchiveContext* context, ZuExtractArchive* archive, ZuItemOptions* itemOptions) :
+    context_(ownContext(context)), archive_(archive), itemOptions_(itemOptions)
+{
+    if (!archive)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (!itemOptions_)
+        itemOptions_ = zuCreateItemOptions(archive->getArchiveType());
+    // Readers report what their checks say to a context: without one nobody would learn of damaged data.
+    if (!context_ && archive->getSession())
+        context_ = ArchiveContext::create(archive->getSession());
+    if (context_)
+        filterListener_ = context_->getFilterListener();
+
+    constexpr unsigned short correctDates = 0x2;
+    constexpr unsigned short ignoreExtendedMetadata = 0x4;
+    if (!(itemOptions_->getOptionFlags() & ZuItemOption::keepDates))
+        statFlags_ |= correctDates;
+    ZuArchiveOptions* const archiveOptions = archive->getArchiveOptions();
+    if (archiveOptions && !(archiveOptions->getExtraData() & ignoreExtendedMetadata))
+        statFlags_ |= ignoreExtendedMetadata;
+}
+
+unsigned int ExtractFile::checkTargetFile(ZuArchiveItem* item, ZuString& path, ZuStat& stat)
+{
+    constexpr unsigned int volumeLabelAttribute = 0x08;
+    if (!item || path.empty())
+        throw ZuException(ZuStatus::invalidArgument);
+    if (stat.getAttributes() & volumeLabelAttribute)
+        return ItemResult::volumeLabel;
+
+    ZuDate const itemDate = stat.knows(ZuStatField::modifyDate) ? stat.getModifyDate() : ZuDate();
+    unsigned short const optionFlags = itemOptions_->getOptionFlags();
+    unsigned int const itemMode = stat.getMode();
+    stat.setAttributes((stat.getAttributes() & itemOptions_->getAttributeMask()) | itemOptions_->getAttributeAdd());
+    unsigned short dropped = 0;
+    unsigned short const dates = itemOptions_->getTimeMask();
+    for (ZU_DATE_TYPE const type : {ZU_DATE_ACCESS, ZU_DATE_MODIFY, ZU_DATE_CREATE})
+        dropped |= (dates & type) ? 0 : type << 2;
+    if (!(optionFlags & ZuItemOption::restoreOwner))
+        dropped |= ZuStatField::userId;
+    if (!(optionFlags & ZuItemOption::restoreGroup))
+        dropped |= ZuStatField::groupId;
+    stat.setUsageMask(0, dropped);
+
+    if (filterListener_) {
+        unsigned int answer = 0;
+        if (auto* const second = interfaceOf<ZuItemFilterListener2>(static_cast<ZuItemFilterListener*>(filterListener_))) {
+            ZuString const before = path;
+            answer = second->filterItemPath(archive_, path, stat, ZuItemFilterListener::extracting);
+            if (!(path == before))
+                targetFolder().trust(path);
+        } else {
+            answer = filterListener_->filterItem(archive_, path, stat, ZuItemFilterListener::extracting);
+        }
+        if (answer != ZuItemFilterListener::accept)
+            return answer == ZuItemFilterListener::cancel ? ItemResult::cancelled : ItemResult::filtered;
+    }
+
+    ZU_PROCESS_MODE const mode = itemOptions_->getProcessMode();
+    if (mode == ZU_PROCESS_ALL && !keepsAlways(itemOptions_->getOverwrite()))
+        return 0;
+    ZuStat existing(nullptr, 0);
+    bool const exists = targetFolder().getStat(existing, path);
+    if (exists && (optionFlags & ZuItemOption::specialFiles) && !isSpecial(itemMode) && isSpecial(existing.getMode()))
+        return 0;
+    if (mode == ZU_PROCESS_ALL)
+        return exists ? ItemResult::targetKept : 0;
+    if (!exists)
+        return mode == ZU_PROCESS_FRESHEN ? ItemResult::targetMissing : 0;
+    if (existing.getModifyDate() == itemDate)
+        return ItemResult::targetSameAge;
+    return existing.getModifyDate() > itemDate ? ItemResult::targetNewer : 0;
+}
+
+unsigned int ExtractFile::checkTargetFolder(ZuArchiveItem* item, ZuString& path, ZuStat& stat, unsigned int flags)
+{
+    if (unsigned int const result = checkTargetFile(item, path, stat))
+        return result;
+    bool const asks = filterListener_ && !replacesAlways(itemOptions_->getOverwrite()) &&
+                      itemOptions_->getProcessMode() == ZU_PROCESS_ALL && !(flags & ZuExtractFileFlag::keepFolders) &&
+                      !path.empty();
+    if (!asks)
+        return 0;
+    ZuString newName;
+    ZuStat existing(nullptr, 0);
+    while (targetFolder().getStat(existing, path)) {
+        if (unsigned int const answer = filterListener_->resolveConflict(archive_, path, existing, stat,
+                                                                         ZuItemFilterListener::extracting, newName))
+            return answer;
+        if (newName.empty() || newName == path) {
+            if (existing.isFolder())
+                return 0;
+            return targetFolder().deleteFile(path) ? 0 : ZuStatus::archiveFileChanged;
+        }
+        path = newName;
+        targetFolder().trust(path);
+    }
+    return 0;
+}
+
+unsigned int ExtractFile::nextFreeName(ZuString& path)
+{
+    constexpr int attempts = 1000;
+    std::wstring_view const current = path.view();
+    std::vector<wchar_t> name(current.begin(), current.end());
+    name.resize(current.size() + 12);
+    struct stat status;
+    for (int attempt = 0; attempt < attempts; ++attempt) {
+        zuFileNameIncrementName(name.data(), name.size(), ZU_NAME_LONG);
+        if (!targetFolder().getStat(status, name.data())) {
+            path = name.data();
+            return 0;
+        }
+    }
+    return ItemResult::noFreeName;
+}
+
+unsigned int ExtractFile::resolveConflict(ZuString& path, ZuStat const& existing, ZuStat const& stat, bool& replace)
+{
+    replace = false;
+    if (!filterListener_)
+        return ItemResult::targetKept;
+    ZuString newName;
+    unsigned int const answer = filterListener_->resolveConflict(archive_, path, existing, stat,
+                                                                 ZuItemFilterListener::extracting, newName);
+    switch (answer) {
+    case ZuItemFilterListener::accept:
+        if (newName.empty()) {
+            replace = true;
+        } else {
+            path = newName;
+            targetFolder().trust(path);
+        }
+        return 0;
+    case ZuItemFilterListener::cancel:
+        return ItemResult::cancelled;
+    case ZuItemFilterListener::numberedName:
+        return nextFreeName(path);
+    default:
+        return ItemResult::targetKept;
+    }
+}
+
+namespace {
+
+// A pipe, device or socket that is there takes the data of a regular item.
+ZuPtr<ZuStream> openNode(char const* path, unsigned int mode)
+{
+    constexpr unsigned short blockSize = 512;
+    constexpr unsigned short timeout = 5;
+    unsigned short kind = ZuFileFlag::select;
+    if (S_ISBLK(mode))
+        kind = ZuFileFlag::block;
+    else if (S_ISFIFO(mode))
+        kind |= ZuFileFlag::lookAhead;
+    else if (S_ISSOCK(mode))
+        kind |= ZuFileFlag::socket;
+    ZuStat node(nullptr, 0);
+    node.setAttributes(mode << 16);
+    std::FILE* file = nullptr;
+    ZuString const widePath(path, -1, 0);
+    if (unsigned int const status =
+            g_pFileSystem->openFile(&file, widePath, ZuFileAccess::write, 0, ZuFileDisposition::openExisting, 0, &node))
+        throw ZuException(status);
+    if (!file)
+        throw ZuException(ZuStatus::fileError);
+    int const descriptor = ::dup(::fileno(file));
+    g_pFileSystem->closeFile(file);
+    return zuCreateFileStreamFromDescriptor(descriptor, kind, blockSize, timeout, nullptr);
+}
+
+} // namespace
+
+void ExtractFile::openTargetFile(Target& target, ZuString& path, ZuStat& stat)
+{
+    bool replace = replacesAlways(itemOptions_->getOverwrite()) || itemOptions_->getProcessMode() != ZU_PROCESS_ALL;
+    struct stat status;
+    while (targetFolder().getStat(status, path)) {
+        if ((itemOptions_->getOptionFlags() & ZuItemOption::specialFiles) && !isSpecial(stat.getMode()) &&
+            isSpecial(status.st_mode)) {
+            target.node = openNode(targetFolder().locate(path, false).path(), status.st_mode);
+            // The node keeps its own metadata.
+            stat.setUsageMask(0);
+            return;
+        }
+        if (replace)
+            break;
+        ZuStat existing(status);
+        existing.setName(zuFileNameFindName(path));
+        if (unsigned int const result = resolveConflict(path, existing, stat, replace))
+            throw ZuException(result);
+    }
+    target.file.emplace(targetFolder(), path, !replace);
+}

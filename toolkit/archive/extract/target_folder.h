@@ -1,0 +1,80 @@
+// Where extraction writes. An archive chooses names, but never a place outside the destination: below it no folder on the
+// way may be a symbolic link, and a link at the end is a file like any other, never followed.
+
+#pragma once
+
+#include <Brimcore/foundation/stream.h>
+
+#include <memory>
+#include <set>
+#include <string>
+
+struct stat;
+
+class TargetFolder {
+public:
+    // The destination is the caller's own and may lie behind links. Without one, paths count from the current folder.
+    explicit TargetFolder(wchar_t const* destination);
+    ~TargetFolder();
+
+    // A path that the application gave back: it may lead anywhere.
+    void trust(wchar_t const* path) { trusted_.insert(path); }
+
+    // A file or folder in the folder that holds it, which stays the same whatever happens to the names above it.
+    class Place {
+    public:
+        // For any call that takes a path, while the place lives.
+        char const* path() const { return path_.c_str(); }
+        ZuString widePath() const;
+
+    private:
+        friend TargetFolder;
+        std::shared_ptr<int const> folder_;
+        std::string path_;
+    };
+
+    // Throws 307 for a path that leads out of the destination. With create, missing folders are made.
+    Place locate(wchar_t const* path, bool create);
+
+    // What stands there, links not followed; false when nothing does.
+    bool getStat(struct stat& out, wchar_t const* path);
+    bool getStat(ZuStat& out, wchar_t const* path);
+
+    // 301 when a file is in the way.
+    void createFolder(wchar_t const* path);
+    bool deleteFile(wchar_t const* path);
+    // Dates, mode and owner, as far as stat knows them.
+    void applyStat(wchar_t const* path, ZuStat const& stat);
+
+private:
+    std::shared_ptr<int const> openParent(std::string_view relative, bool create);
+
+    std::string destination_;
+    std::set<std::wstring, std::less<>> trusted_;
+    // Items of one folder mostly come together.
+    std::string lastParent_;
+    std::shared_ptr<int const> lastFolder_;
+};
+
+// A regular file that comes into being: an older one of its name stays until all is well.
+class TargetFile {
+public:
+    // keepOld: fails with 301 when something stands there by the end.
+    TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld);
+    ~TargetFile();
+
+    ZuStream* getStream() { return stream_; }
+    // Closes the file, gives it the metadata and puts it in its place.
+    void finish(ZuStat const& stat);
+    // Removes what was written; a partial file may stay where none stood before.
+    void abandon(bool keepPartial) noexcept;
+
+private:
+    TargetFolder& folder_;
+    ZuString path_;
+    TargetFolder::Place place_;
+    std::string writtenPath_;
+    bool replaces_;
+    bool keepOld_;
+    ZuPtr<ZuStream> stream_;
+};

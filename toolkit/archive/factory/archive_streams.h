@@ -1,0 +1,20 @@
+// The steps that the factories, and the editable archive when it saves, have in common.
+
+#pragma once
+
+#include "archive/factory/format_table.h"
+
+// A writer over the stream, ready for its first item; one that can't be made ready is aborted.
+ZuPtr<CreateArchive> newCreateArchive(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
+                                      ZU_ARCHIVE_TYPE type, ZuStat const* stat, ZuArchiveOptions* options,
+                                      unsigned int flags);
+
+// A reader over the stream with its directory loaded, unless it reads front to back.
+ZuPtr<ExtractArchive> newExtractArchive(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
+                                        ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options);
+
+// The archive's file or files.
+ZuPtr<ZuStream> newArchiveStream(SegmentRequest const& request);
+
+// The stream of the archive inside a compound one; stream itself for a simple type. Empty when the wrapper can't be read.
+ZuPtr<ZuStream> unwrapArchive(ZuSession* session, ZuStream* stream, ZU_ARCHIVE_TYPE type);

@@ -1,0 +1,97 @@
+#include "archive/factory/archive_streams.h"
+#include "archive/factory/nested_create_archive.h"
+#include "archive/writer/create_archive_file.h"
+#include "foundation/files/file_system.h"
+
+#include <Brimcore/archive/archive_factories.h>
+
+#include <sys/stat.h>
+
+namespace {
+
+// The name of the one item that a wrapper holds: the archive's own, without its last extension.
+ZuStat innerItemStat(ZuStat const* outerStat, ZU_ARCHIVE_TYPE inner)
+{
+    ZuString name = L"data";
+    if (outerStat && !outerStat->getName().empty()) {
+        name.truncate(0);
+        zuFileNameGetNameWithoutExtension(name, zuFileNameFindName(outerStat->getName()), -1, true);
+    }
+    if (inner >= ZU_ARCHIVE_TAR && inner <= ZU_ARCHIVE_TAR_7)
+        name.append(L".tar");
+    ZuStat stat;
+    stat.setName(name);
+    return stat;
+}
+
+ZuPtr<CreateArchive> newWriter(ZuSession* session, ZuArchiveContext* context, ZuStream* stream, ZU_ARCHIVE_TYPE type,
+                               ZuStat const* stat, ZuArchiveOptions* options, unsigned int flags)
+{
+    ZU_ARCHIVE_TYPE const outerType = outerArchiveType(type);
+    if (outerType == 0)
+        return newCreateArchive(session, context, stream, type, stat, options, flags);
+    ZuPtr<CreateArchive> const outer = newCreateArchive(session, nullptr, stream, outerType, stat, options, flags);
+    outer->setNestedOuter(true);
+    if (auto* const own = interfaceOf<ArchiveOptions>(options))
+        outer->setComment(own->outerComment);
+    ZU_ARCHIVE_TYPE const innerType = innerArchiveType(type);
+    ZuStat innerStat = innerItemStat(stat, innerType);
+    ZuPtr<ZuStream> innerStream;
+    outer->addItemBegin(context, innerStat, nullptr, innerStream, nullptr);
+    ZuPtr<CreateArchive> const inner =
+        newCreateArchive(session, context, innerStream, innerType, &innerStat, options, flags);
+    return NestedCreateArchive::create(type, outer, inner);
+}
+
+} // namespace
+
+ZuPtr<ZuCreateArchive> zuCreateArchiveStream(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
+                                             ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options)
+{
+    return zuCreateArchiveStreamEx(session, context, stream, type, options, ZuArchiveFlag::caseSensitive);
+}
+
+ZuPtr<ZuCreateArchive> zuCreateArchiveStreamEx(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
+                                               ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options, unsigned int flags)
+{
+    if (outerArchiveType(type) == 0)
+        return newWriter(session, context, stream, type, nullptr, options, flags);
+    if (!stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuStat stat(nullptr, 0);
+    stream->getStat(&stat);
+    return newWriter(session, context, stream, type, &stat, options, flags & ZuArchiveFlag::sequential);
+}
+
+ZuPtr<ZuCreateArchiveFile> zuCreateArchiveFile(ZuSession* session, ZuArchiveContext* context, wchar_t const* path,
+                                               ZU_ARCHIVE_TYPE type, ZuStat const* stat, ZuArchiveOptions* options)
+{
+    return zuCreateArchiveFileEx(session, context, path, type, stat, options, ZuArchiveFlag::caseSensitive);
+}
+
+ZuPtr<ZuCreateArchiveFile> zuCreateArchiveFileEx(ZuSession* session, ZuArchiveContext* context, wchar_t const* path,
+                                                 ZU_ARCHIVE_TYPE type, ZuStat const* stat, ZuArchiveOptions* options,
+                                                 unsigned int flags)
+{
+    // Before the output is emptied: a type that can't be written must not cost the file that is there.
+    ZU_ARCHIVE_TYPE const outer = outerArchiveType(type);
+    auto const canWrite = [](ZU_ARCHIVE_TYPE simple) {
+        ArchiveFormat const* const format = findArchiveFormat(simple);
+        return format && format->createWriter;
+    };
+    if (!session || !session->getInterface(zuInterfaceNumber<Session>) || !canWrite(innerArchiveType(type)) ||
+        (outer != 0 && !canWrite(outer)))
+        throw ZuException(ZuStatus::invalidArgument);
+
+    ZuPtr<ZuStream> const stream = newArchiveStream({context, path, outer == 0 ? type : outer, true, stat, options});
+    if (!stream)
+        return {};
+    // What goes down a pipe or into a device can't be read back.
+    unsigned int attributes = 0;
+    if (g_pFileSystem->getFileAttributes(attributes, path)) {
+        unsigned int const mode = attributes >> 16;
+        if (S_ISFIFO(mode) || S_ISCHR(mode) || S_ISBLK(mode) || S_ISSOCK(mode))
+            flags |= ZuArchiveFlag::noReopen | ZuArchiveFlag::sequential;
+    }
+    return CreateArchiveFile::create(newWriter(session, context, stream, type, stat, options, flags));
+}

@@ -1,0 +1,19 @@
+#include "archive/factory/nested_create_archive.h"
+
+#include <Brimcore/archive/archive_factories.h>
+
+ZuPtr<NestedCreateArchive> NestedCreateArchive::create(ZU_ARCHIVE_TYPE type, CreateArchive* outer, CreateArchive* inner)
+{
+    return makeObject<NestedCreateArchive>(type, outer, inner);
+}
+
+ZuPtr<ZuExtractArchive> NestedCreateArchive::save(ZuArchiveContext* context)
+{
+    inner_->save(context);
+    outer_->addItemEnd(context, true);
+    outer_->save(context);
+    if (outer_->getArchiveFlags() & ZuArchiveFlag::noReopen)
+        return {};
+    ZuPtr<ZuStream> const written = outer_->makeExtractStream(context, nullptr);
+    return written ? zuOpenArchiveStream(inner_->getSession(), context, written, type_, nullptr) : nullptr;
+}

@@ -1,0 +1,52 @@
+#include "archive/extract/extract_archive_file.h"
+#include "archive/factory/archive_streams.h"
+
+#include <Brimcore/archive/archive_detection.h>
+#include <Brimcore/archive/archive_factories.h>
+
+namespace {
+
+// Its reader takes the wrapped archive apart by itself.
+bool readsCompoundItself(ZU_ARCHIVE_TYPE type)
+{
+    return outerArchiveType(type) != 0 && findArchiveFormat(type);
+}
+
+} // namespace
+
+ZuPtr<ZuExtractArchive> zuOpenArchiveStream(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
+                                            ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options)
+{
+    if (type == ZU_ARCHIVE_DETECT)
+        type = zuDetectArchiveFile(session, nullptr, stream);
+    if (type == ZU_ARCHIVE_DETECT)
+        throw ZuException(ZuStatus::directoryNotLoaded);
+    if (outerArchiveType(type) == 0 || readsCompoundItself(type))
+        return newExtractArchive(session, context, stream, type, options);
+    if (!stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (!findArchiveFormat(outerArchiveType(type)))
+        throw ZuException(ZuStatus::unsupportedFormat);
+    ZuPtr<ZuStream> const inner = unwrapArchive(session, stream, type);
+    if (!inner)
+        return {};
+    return newExtractArchive(session, context, inner, innerArchiveType(type), options);
+}
+
+ZuPtr<ZuExtractArchiveFile> zuOpenArchiveFile(ZuSession* session, ZuArchiveContext* context, wchar_t const* path,
+                                              ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options)
+{
+    if (!path)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (type == ZU_ARCHIVE_DETECT)
+        type = zuDetectArchiveFile(session, path, nullptr);
+    if (type == ZU_ARCHIVE_DETECT)
+        throw ZuException(ZuStatus::unsupportedFormat);
+    ZU_ARCHIVE_TYPE const outer = outerArchiveType(type);
+    ZuPtr<ZuStream> const stream =
+        newArchiveStream({context, path, outer == 0 ? type : outer, false, nullptr, options});
+    if (!stream)
+        return {};
+    ZuPtr<ZuExtractArchive> const reader = zuOpenArchiveStream(session, context, stream, type, options);
+    return reader ? ZuPtr<ZuExtractArchiveFile>(ExtractArchiveFile::create(reader)) : nullptr;
+}

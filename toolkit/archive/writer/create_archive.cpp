@@ -1,0 +1,177 @@
+#include "archive/create_archive.h"
+
+#include "archive/format_extras.h"
+#include "archive/writer/hard_link_memory.h"
+#include "foundation/files/file_stream.h"
+#include "foundation/files/file_system.h"
+#include "foundation/text_streams/eol_translation_stream.h"
+
+namespace {
+
+// How much of an item's data is looked at to tell text from other data.
+constexpr unsigned int textTestLength = 0x8000;
+
+} // namespace
+
+CreateArchive::CreateArchive() : linkMap_(LinkMapMap::create()) {}
+
+CreateArchive::~CreateArchive() = default;
+
+void* CreateArchive::getInterface(unsigned int id)
+{
+    auto const ask = [&](auto* object) { return object ? object->getInterface(id) : nullptr; };
+    switch (id) {
+    case zuInterfaceNumber<ZuArchiveOptions>:
+        return ask(static_cast<ArchiveOptions*>(archiveOptions_));
+    case zuInterfaceNumber<ZuItemOptions>:
+        return ask(static_cast<ZuItemOptions*>(itemOptions_));
+    case zuInterfaceNumber<ZuSession>:
+        return ask(static_cast<ZuSession*>(session_));
+    case zuInterfaceNumber<ArchiveFolder>:
+    case zuInterfaceNumber<ArchiveRootFolder>:
+        return ask(static_cast<ArchiveRootFolder*>(rootFolder_));
+    default:
+        break;
+    }
+    if (void* const part = partOf<ZuArchiveFolder, ZuArchiveRootFolder, ZuCreateArchive, CreateArchive>(this, id))
+        return part;
+    return ask(static_cast<ZuStream*>(stream_));
+}
+
+ZuPtr<ZuIterator> CreateArchive::itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort,
+                                              unsigned int exclude)
+{
+    return rootFolder_->itemIterator(flags, recurse, sort, exclude);
+}
+
+unsigned int CreateArchive::itemCount(unsigned int flags, bool recurse)
+{
+    return rootFolder_->itemCount(flags, recurse);
+}
+
+ZuArchiveItem* CreateArchive::getItem(unsigned int index, unsigned int flags)
+{
+    return rootFolder_->getItem(index, flags);
+}
+
+ZuArchiveItem* CreateArchive::findItem(wchar_t const* path, unsigned int flags)
+{
+    return rootFolder_->findItem(path, flags);
+}
+
+void CreateArchive::setArchiveFlags(unsigned int flags)
+{
+    auto const take = [&](unsigned int bit) { archiveFlags_ = (archiveFlags_ & ~bit) | (flags & bit); };
+    take(ZuArchiveFlag::noReopen);
+    // Names that were told apart already can't become the same.
+    if (rootFolder_->itemCount(ZuItemFlag::any, false) == 0) {
+        take(ZuArchiveFlag::caseSensitive);
+        rootFolder_->setFolderFlags((archiveFlags_ & ZuArchiveFlag::caseSensitive) ? ArchiveFolder::caseSensitive : 0);
+    }
+}
+
+unsigned long long sumOfItems(ZuItemCollection* archive, unsigned long long (ZuArchiveItem::*size)())
+{
+    ZuPtr<ZuIterator> const items = archive->itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, 0);
+    unsigned long long sum = 0;
+    while (ZuArchiveItem* const item = items->next())
+        sum += (item->*size)();
+    return sum;
+}
+
+unsigned long long CreateArchive::getCompressSize()
+{
+    unsigned long long const sum = sumOfItems(&*rootFolder_, &ZuArchiveItem::getCompressSize);
+    if (sum != 0 || !(archiveFlags_ & ZuArchiveFlag::solid) || !stream_)
+        return sum;
+    ZuStat stat(nullptr, 0);
+    stream_->getStat(&stat);
+    return stat.getSize();
+}
+
+unsigned long long CreateArchive::getSize()
+{
+    return sumOfItems(&*rootFolder_, &ZuArchiveItem::getSize);
+}
+
+unsigned int CreateArchive::getStat(ZuStat* stat)
+{
+    if (stream_)
+        return stream_->getStat(stat);
+    if (stat)
+        stat->setUsageMask(0);
+    return 0;
+}
+
+void CreateArchive::initialize(ZuSession* session, ZuArchiveContext*, ZuStream* stream, ZuArchiveOptions* options,
+                               unsigned int flags)
+{
+    if (!session || !stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    session_ = session;
+    stream_ = stream;
+    archiveFlags_ = flags;
+    archiveOptions_ = options ? ZuPtr<ArchiveOptions>(interfaceOf<ArchiveOptions>(options))
+                              : ArchiveOptions::create(getArchiveType());
+    if (!archiveOptions_)
+        throw ZuException(ZuStatus::invalidArgument);
+    itemOptions_ = zuCreateItemOptions(getArchiveType());
+    rootFolder_ = ArchiveRootFolder::create();
+    rootFolder_->assign(this);
+    if ((archiveOptions_->getFlags() & ZuArchiveOption::sequential) ||
+        !(stream_->getStat(nullptr) & ZuStreamState::canSeek))
+        archiveFlags_ |= ZuArchiveFlag::sequential;
+}
+
+ZuPtr<ZuStream> CreateArchive::makeExtractStream(ZuArchiveContext*, ZuStat const* stat)
+{
+    if (!stream_)
+        return {};
+    stream_->flush();
+    bool const reopen = !(archiveFlags_ & ZuArchiveFlag::noReopen);
+    if (auto* const segments = dynamic_cast<SegmentFiles*>(static_cast<ZuStream*>(stream_)))
+        return segments->reopenForReading(reopen, archiveOptions_);
+    auto* const file = interfaceOf<FileStream>(static_cast<ZuStream*>(stream_));
+    ZuString const path = file ? file->getPath() : ZuString();
+    stream_->close();
+    if (path.empty())
+        return {};
+    ZuStat const* const wanted = stat && stat->getUsageMask() ? stat : &stat_;
+    if (wanted->getUsageMask())
+        g_pFileSystem->setFileStat(path, *wanted, 1);
+    if (!reopen)
+        return {};
+    unsigned int const share = (archiveOptions_->getFlags() & ZuArchiveOption::exclusive) ? 0 : 1;
+    return FileStream::create(path, ZuFileAccess::read, share, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
+}
+
+unsigned int CreateArchive::deleteArchive()
+{
+    ZuPtr<ZuStream> const stream = stream_;
+    if (!stream)
+        return 0;
+    if (auto* const segments = dynamic_cast<SegmentFiles*>(static_cast<ZuStream*>(stream)))
+        return segments->deleteSegments();
+    auto* const file = interfaceOf<FileStream>(static_cast<ZuStream*>(stream));
+    if (!file)
+        return 0;
+    ZuString const path = file->getPath();
+    stream_ = nullptr;
+    try {
+        file->close();
+    } catch (ZuException const&) {
+        // The file goes anyway: what couldn't be written to it doesn't matter any more.
+    }
+    return path.empty() || g_pFileSystem->deleteFile(path) ? 0 : ZuStatus::notImplemented;
+}
+
+ZuPtr<ZuStream> CreateArchive::getTranslateStream(ZuArchiveContext*, ZuStream* data, ZuItemOptions* options)
+{
+    if (!options)
+        options = itemOptions_;
+    ZU_EOL const mode = options->getEOLMode();
+    ZU_CONTENT_TYPE const type = options->getContentType();
+    if (mode == ZU_EOL_NONE || type == ZU_CONTENT_BINARY)
+        return data;
+    return EOLTranslationStream::create(data, mode, type == ZU_CONTENT_TEXT ? 0 : textTestLength);
+}

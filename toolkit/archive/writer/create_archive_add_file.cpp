@@ -1,0 +1,119 @@
+#include "archive/create_archive.h"
+#include "archive/writer/hard_link_memory.h"
+#include "foundation/files/file_stream.h"
+#include "foundation/files/file_system.h"
+
+#include <Brimcore/archive/create_archive_file.h>
+#include <Brimcore/archive/items/alternate_streams.h>
+
+#include <sys/stat.h>
+
+// The data of the file that is being added, and where it lies for the sake of its further links.
+struct CreateArchive::Source {
+    ZuPtr<ZuStream> stream;
+    bool hasLinks = false;
+    ZuExtraStat::Info info{};
+};
+
+unsigned int CreateArchive::openSpecialFile(Source& source, wchar_t const* path, ZuStat& stat, ZuItemOptions* options)
+{
+    constexpr unsigned short blockSize = 512;
+    constexpr unsigned short timeout = 5;
+    unsigned short kind = ZuFileFlag::select;
+    switch (stat.getMode() & S_IFMT) {
+    case S_IFBLK:
+        kind = ZuFileFlag::block;
+        break;
+    case S_IFIFO:
+        kind |= ZuFileFlag::lookAhead;
+        break;
+    case S_IFSOCK:
+        kind |= ZuFileFlag::socket;
+        break;
+    default:
+        break;
+    }
+    std::FILE* file = nullptr;
+    if (unsigned int const status = g_pFileSystem->openFile(&file, path, ZuFileAccess::read, 0,
+                                                            ZuFileDisposition::openExisting, 0, nullptr))
+        return status;
+    if (!file)
+        return 0;
+    int const descriptor = dup(fileno(file));
+    g_pFileSystem->closeFile(file);
+    source.stream = zuCreateFileStreamFromDescriptor(descriptor, kind, blockSize, timeout, nullptr);
+    // The item is a regular file that holds what was read.
+    unsigned int const attributes = (stat.getAttributes() & 0xFFFF) | (S_IFREG | 0666U) << 16;
+    stat.setAttributes((attributes & options->getAttributeMask()) | options->getAttributeAdd());
+    return 0;
+}
+
+unsigned int CreateArchive::openRegularFile(Source& source, wchar_t const* path, unsigned short optionFlags)
+{
+    unsigned int status = 0;
+    source.stream =
+        FileStream::create(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting, &status, nullptr, 0);
+    if (!source.stream || !(optionFlags & ZuItemOption::hardLinks))
+        return status;
+    auto* const extra = interfaceOf<ZuExtraStat>(static_cast<ZuStream*>(source.stream));
+    if (extra) {
+        extra->getExtraStat(nullptr, &source.info);
+        source.hasLinks = source.info.linkCount >= 2;
+    }
+    return status;
+}
+
+namespace {
+
+// Some files of the system report a size of 0 and hold something all the same.
+bool holdsNothing(ZuStream* stream)
+{
+    char first[128];
+    if (stream->read(first, sizeof first) == 0)
+        return true;
+    stream->seek(0, ZU_SEEK_BEGIN);
+    return false;
+}
+
+} // namespace
+
+unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                           wchar_t const* path, ZuItemOptions* options, unsigned int addFlags,
+                                           unsigned int linkFlags, ZuArchiveItem** item)
+{
+    *item = nullptr;
+    unsigned short const optionFlags = options ? options->getOptionFlags() : 0;
+    unsigned int const type = stat.getMode() & S_IFMT;
+    bool const special = type == S_IFIFO || type == S_IFCHR || type == S_IFBLK || type == S_IFSOCK;
+    if ((type == S_IFLNK && !(optionFlags & ZuItemOption::followLinks)) ||
+        (special && !(optionFlags & ZuItemOption::specialFiles))) {
+        *item = addItemEx(context, stat, folder, path, nullptr, options, addFlags);
+        return 0;
+    }
+
+    Source source;
+    unsigned int const status =
+        special ? openSpecialFile(source, path, stat, options) : openRegularFile(source, path, optionFlags);
+    if (!source.stream)
+        return status;
+    if (source.hasLinks) {
+        if (wchar_t const* const stored = (*linkMap_)[source.info.device].find(source.info.serialNumber)) {
+            stat.setLinkName(stored);
+            stat.setLinkCount(static_cast<unsigned short>(std::min(source.info.linkCount, 0xFFFFULL)));
+            stat.setSize(0);
+            *item = addItemEx(context, stat, folder, nullptr, nullptr, options, ZuWriterAdd::usual);
+            return 0;
+        }
+    }
+    if (!special && stat.getSize() == 0 && holdsNothing(source.stream))
+        source.stream = nullptr;
+    *item = addItemEx(context, stat, folder, path, source.stream, options, addFlags);
+    if (*item && source.hasLinks) {
+        ZuString fullName;
+        (*item)->getFullName(fullName, nullptr, true);
+        (*linkMap_)[source.info.device].insert(source.info.serialNumber, fullName);
+    }
+    if (*item && (linkFlags & ZuAddFlag::alternateStreams))
+        zuAltStreamAddFile(context, this, *item, path, options, nullptr, nullptr);
+    return status;
+}

@@ -1,0 +1,206 @@
+#include "archive/writer/create_archive_file.h"
+
+#include "archive/extract/extract_archive_file.h"
+#include "archive/writer/stored_name.h"
+#include "foundation/files/file_find.h"
+#include "foundation/files/file_system.h"
+
+#include <Brimcore/archive/file_search.h>
+
+ZuPtr<CreateArchiveFile> CreateArchiveFile::create(CreateArchive* writer)
+{
+    if (!writer)
+        throw ZuException(ZuStatus::invalidArgument);
+    return makeObject<CreateArchiveFile>(writer);
+}
+
+void* CreateArchiveFile::getInterface(unsigned int id)
+{
+    void* const part = partOf<ZuCreateArchiveFile, CreateArchiveFile>(this, id);
+    return part ? part : writer_->getInterface(id);
+}
+
+ZuPtr<ZuExtractArchiveFile> CreateArchiveFile::saveFile(ZuArchiveContext* context, unsigned int flags)
+{
+    if (flags != 0)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuPtr<ZuExtractArchive> const archive = writer_->save(context);
+    return archive ? ZuPtr<ZuExtractArchiveFile>(ExtractArchiveFile::create(archive)) : nullptr;
+}
+
+ZuItemOptions* CreateArchiveFile::optionsOr(ZuItemOptions* options)
+{
+    if (!options)
+        options = writer_->getItemOptions();
+    if (!options)
+        throw ZuException(ZuStatus::emptyObject);
+    return options;
+}
+
+ZuArchiveItem* CreateArchiveFile::addFile(ZuArchiveContext* context, wchar_t const* path, ZuArchiveFolder* folder,
+                                          wchar_t const* storedName, ZuItemOptions* options, ZuItemFilter* filter,
+                                          unsigned int flags)
+{
+    if (!path)
+        throw ZuException(ZuStatus::missingName);
+    Adding adding{ownContext(context), optionsOr(options), filter, flags, {}};
+    ZuString const plain = unescapedPath(path);
+    ZuStat stat;
+    if (!readFileStat(stat, plain, adding.options))
+        return nullptr;
+    if (filter && !filter->isMatch(stat))
+        return nullptr;
+    ZuString fullPath;
+    g_pFileSystem->getFullPathNoResolveLinks(fullPath, plain);
+    if (filter && !filter->isNameMatch(fullPath))
+        return nullptr;
+    if (storedName) {
+        stat.setName(storedName);
+    } else {
+        bool const nameOnly = (writer_->getArchiveFlags() & ZuArchiveFlag::singleItem) != 0;
+        stat.setName(::storedName(ZuString(stat.getName()), fullPath, adding.options, flags, nameOnly));
+    }
+    if (adding.context) {
+        if (ZuPtr<ZuItemFilterListener> const listener = adding.context->getFilterListener()) {
+            unsigned int const answer = listener->filterItem(writer_, fullPath, stat, ZuItemFilterListener::adding);
+            if (answer == ZuItemFilterListener::cancel)
+                throw ZuException(ZuStatus::cancelled);
+            if (answer != ZuItemFilterListener::accept)
+                return nullptr;
+        }
+    }
+    return stat.isFolder() ? newFolder(adding, plain, stat, folder) : newFile(adding, plain, stat, folder);
+}
+
+template <class Add>
+ZuArchiveItem* CreateArchiveFile::reported(Adding& adding, wchar_t const* path, unsigned long long size, Add const& add)
+{
+    auto const end = [&](unsigned int result) {
+        if (adding.context)
+            adding.context->notifyProgressEnd(writer_, nullptr, ZU_PROGRESS_ADD_FILE, path, result);
+    };
+    try {
+        if (adding.context && adding.context->notifyProgressBegin(writer_, nullptr, ZU_PROGRESS_ADD_FILE, path, size) ==
+                                  ZuStatus::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+        ZuArchiveItem* const item = add();
+        end(0);
+        return item;
+    } catch (ZuException const& failure) {
+        end(failure.getStatus());
+        if (!endsTheArchive(failure.getStatus()))
+            return nullptr;
+        writer_->abort(adding.context);
+        throw;
+    } catch (...) {
+        end(ZuStatus::foreignException);
+        writer_->abort(adding.context);
+        throw;
+    }
+}
+
+ZuArchiveItem* CreateArchiveFile::newFolder(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder)
+{
+    if (!stat.isFolder())
+        throw ZuException(ZuStatus::invalidArgument);
+    stat.setAttributes(storedAttributes(stat, adding.options));
+    ZuArchiveItem* const item = reported(
+        adding, path, 0, [&] { return writer_->addFolder(adding.context, stat, folder, adding.options); });
+    if (!item || !(adding.flags & ZuAddFlag::recurse))
+        return item;
+    // Without stored paths the whole tree lands in one folder.
+    bool const flat = adding.options->getPathStorage() == ZU_PATH_NAME_ONLY;
+    addContents(adding, path, flat ? folder : interfaceOf<ZuArchiveFolder>(item));
+    return item;
+}
+
+void CreateArchiveFile::addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder)
+{
+    if (!adding.visited.enter(path))
+        return;
+    ZU_NAME_CONVERT const mode = adding.options->getNameConvert();
+    bool const followLinks = (adding.options->getOptionFlags() & ZuItemOption::followLinks) != 0;
+    try {
+        FileFind entries;
+        ZuString name;
+        ZuString child;
+        zuFileNameMakePath(child, path, L"*");
+        for (bool found = entries.find(child); found; found = entries.next()) {
+            if (entries.isDots())
+                continue;
+            ZuStat stat;
+            ZuStat link;
+            entries.getStat(stat, mode, followLinks ? nullptr : &link);
+            if (!followLinks && link.getUsageMask())
+                stat = link;
+            if (adding.filter && !adding.filter->isMatch(stat))
+                continue;
+            // Read under its own name, stored under the converted one.
+            entries.getName(name, ZU_NAME_LONG);
+            zuFileNameMakePath(child, path, name);
+            if (stat.isFolder())
+                newFolder(adding, child, stat, folder);
+            else
+                newFile(adding, child, stat, folder);
+        }
+    } catch (ZuFileException const& failure) {
+        adding.visited.leave();
+        if (endsTheArchive(failure.getStatus()))
+            throw;
+        // What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
+        if (adding.context)
+            adding.context->notifyProgressResult(writer_, nullptr, ZU_PROGRESS_ADD_FILE, path, failure.getStatus());
+        return;
+    } catch (...) {
+        adding.visited.leave();
+        throw;
+    }
+    adding.visited.leave();
+}
+
+ZuArchiveItem* CreateArchiveFile::newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder)
+{
+    stat.setAttributes(storedAttributes(stat, adding.options));
+    return reported(adding, path, stat.getSize(), [&]() -> ZuArchiveItem* {
+        if (stat.isFolder())
+            return writer_->addFolder(adding.context, stat, folder, adding.options);
+        ZuArchiveItem* item = nullptr;
+        unsigned int const status = writer_->performAddFile(adding.context, stat, folder, path, adding.options,
+                                                            ZuWriterAdd::usual, adding.flags, &item);
+        if (status != 0)
+            throw ZuFileException(status, path, 0);
+        return item;
+    });
+}
+
+unsigned int CreateArchiveFile::addFilePattern(ZuArchiveContext* context, wchar_t const* pattern,
+                                               ZuArchiveFolder* folder, ZuItemOptions* options, ZuItemFilter* filter,
+                                               unsigned int flags)
+{
+    Adding adding{ownContext(context), optionsOr(options), filter, flags, {}};
+    ZuPtr<ZuItemFilterListener> const listener = adding.context ? adding.context->getFilterListener() : nullptr;
+    ZuPtr<ZuFileSearch> const search = zuCreateFileSearch(nullptr);
+    search->setNameConvert(adding.options->getNameConvert());
+    unsigned int searchFlags = 0;
+    if (writer_->getArchiveFlags() & ZuArchiveFlag::caseSensitive)
+        searchFlags |= ZuSearchFlag::caseSensitive;
+    if (flags & ZuAddFlag::recurse)
+        searchFlags |= ZuSearchFlag::recurse | ZuSearchFlag::folders;
+    if (flags & ZuAddFlag::storePaths) {
+        search->setPathStorage(adding.options->getPathStorage());
+        search->setRelativePath(adding.options->getRelativePath());
+        if (adding.options->getPathStorage() == ZU_PATH_NAME_ONLY)
+            searchFlags &= ~ZuSearchFlag::folders;
+    }
+    unsigned int added = 0;
+    unsigned int const count = search->find(pattern, searchFlags, filter, listener);
+    ZuString path;
+    for (unsigned int i = 0; i < count; ++i) {
+        ZuStat stat;
+        search->getItem(i, stat);
+        search->getFileName(i, path);
+        if (newFile(adding, path, stat, folder))
+            ++added;
+    }
+    return added;
+}

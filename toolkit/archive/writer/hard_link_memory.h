@@ -1,0 +1,42 @@
+// Remembers where a file was stored, so that its further hard links can point there.
+
+#pragma once
+
+#include <Brimcore/foundation/object.h>
+
+#include <map>
+
+class ZuStringObject : public ZuCounted<ZuObject> {
+public:
+    static ZuPtr<ZuStringObject> create(wchar_t const* text);
+    void* getInterface(unsigned int id) override { return partOf<ZuStringObject>(this, id); }
+
+    ZuString text;
+};
+
+// From a file's serial number, or an item's address, to a path.
+class LinkNodeMap : public ZuCounted<ZuObject> {
+public:
+    static ZuPtr<LinkNodeMap> create() { return makeObject<LinkNodeMap>(); }
+    void* getInterface(unsigned int id) override { return partOf<LinkNodeMap>(this, id); }
+
+    // Null when nothing is known.
+    wchar_t const* find(unsigned long long node) const;
+    // The first path of a node stays.
+    void insert(unsigned long long node, wchar_t const* path);
+
+private:
+    std::map<unsigned long long, ZuPtr<ZuStringObject>> paths_;
+};
+
+// A LinkNodeMap for each device.
+class LinkMapMap : public ZuCounted<ZuObject> {
+public:
+    static ZuPtr<LinkMapMap> create() { return makeObject<LinkMapMap>(); }
+    void* getInterface(unsigned int id) override { return partOf<LinkMapMap>(this, id); }
+
+    LinkNodeMap& operator[](unsigned long long device);
+
+private:
+    std::map<unsigned long long, ZuPtr<LinkNodeMap>> devices_;
+};
