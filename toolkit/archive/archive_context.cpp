@@ -1,7 +1,6 @@
 #include "archive/archive_context.h"
 
 #include <Brimcore/archive/archive_factories.h>
-#include <Brimcore/archive/session.h>
 
 #include <algorithm>
 

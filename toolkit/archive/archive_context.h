@@ -5,6 +5,7 @@
 #include <Brimcore/archive/archive_context.h>
 #include <Brimcore/archive/extract_archive_file.h>
 #include <Brimcore/archive/filter_listener.h>
+#include <Brimcore/archive/session.h>
 #include <Brimcore/archive/split_archive_listener.h>
 
 #include <map>

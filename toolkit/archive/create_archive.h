@@ -46,8 +46,8 @@ public:
                             unsigned int flags);
     virtual ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                           ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) = 0;
-    // Reads data to its end; without data the item is stored by its stat alone. path is the file on the disk, if there is
-    // one. Null when nothing was added.
+    // Reads data to its end; without data the item is stored by its stat alone. path is the file on the disk, if there
+    // is one. Null when nothing was added.
     virtual ZuArchiveItem* addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                      wchar_t const* path, ZuStream* data, ZuItemOptions* options,
                                      unsigned int addFlags) = 0;

@@ -12,8 +12,8 @@ ZuPtr<ProgressStream> ProgressStream::create(ZuArchiveContext* context, ZuArchiv
     return makeObject<ProgressStream>(ownContext(context), root);
 }
 
-ProgressStream::ProgressStream(ArchiveContext* context, ZuArchiveRootFolder* root) :
-    FilteredStream(nullptr), root_(root), context_(context)
+ProgressStream::ProgressStream(ArchiveContext* context, ZuArchiveRootFolder* root)
+    : FilteredStream(nullptr), root_(root), context_(context)
 {
 }
 

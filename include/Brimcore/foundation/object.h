@@ -35,6 +35,8 @@ protected:
 
     int doAddRef() { return ++references_; }
     int doRelease();
+    // For weak pointers: false when the last reference is gone already.
+    bool doAddRefIfAlive();
 
 private:
     std::atomic<int> references_ = 0;

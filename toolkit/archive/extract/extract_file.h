@@ -6,6 +6,7 @@
 #include "archive/extract/target_folder.h"
 
 #include <Brimcore/archive/extract_archive_file.h>
+#include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/archive/options/item_options.h>
 
 #include <functional>
@@ -36,8 +37,8 @@ public:
 
     // The number of items that were extracted: for a folder itself and, with recursion, what lies below it. base is the
     // folder from which paths count.
-    unsigned int extractItem(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base, ZuItemFilter* filter,
-                             unsigned int flags);
+    unsigned int extractItem(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
+                             ZuItemFilter* filter, unsigned int flags);
 
 protected:
     // After every item; 4 cancels.

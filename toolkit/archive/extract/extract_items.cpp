@@ -46,8 +46,8 @@ void ExtractFile::setDestination(wchar_t const* destination)
 
 ZU_PROGRESS ExtractFile::itemKind(unsigned int flags) const
 {
-    return static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_ITEM |
-                                    ((flags & ZuExtractFileFlag::testOnly) ? ZU_PROGRESS_TEST_ONLY : 0));
+    unsigned int const test = (flags & ZuExtractFileFlag::testOnly) ? unsigned{ZU_PROGRESS_TEST_ONLY} : 0;
+    return static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_ITEM | test);
 }
 
 ZuString ExtractFile::itemTargetPath(ZuString const& name, wchar_t const* folder)
@@ -150,7 +150,9 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
     }
 
     bool const isFolder = (itemFlags & ZuItemFlag::folder) != 0;
-    ZuString const own = (flags & ZuExtractFileFlag::keepPaths) ? name : isFolder ? ZuString() : ZuString(item->getName());
+    ZuString const own = (flags & ZuExtractFileFlag::keepPaths) ? name
+                         : isFolder                             ? ZuString()
+                                                                : ZuString(item->getName());
     ZuString target = itemTargetPath(own, destination);
     unsigned int const count = isFolder ? extractFolder(source, target, stat, filter, flags)
                                         : extractFile(source, target, stat, filter, flags);

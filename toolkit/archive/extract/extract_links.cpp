@@ -5,6 +5,7 @@
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 namespace {

@@ -47,15 +47,16 @@ unsigned int ExtractFileSet::extractPattern(wchar_t const* pattern, wchar_t cons
     constexpr unsigned int notDeleted = ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
     ZuArchiveFolder* const folder = base ? base : static_cast<ZuArchiveFolder*>(&*archive_);
     ZuPtr<ZuArchiveItemSet> const set = zuCreateArchiveItemSet();
-    ZuPtr<ZuIterator> const items = folder->itemIterator(
-        ZuItemFlag::any | notDeleted, (flags & ZuExtractFileFlag::recurse) != 0, ZU_SORT_NONE, 0);
+    ZuPtr<ZuIterator> const items =
+        folder->itemIterator(ZuItemFlag::any | notDeleted, (flags & ZuExtractFileFlag::recurse) != 0, ZU_SORT_NONE, 0);
     while (ZuArchiveItem* const item = items->next()) {
         if (matches(item))
             set->addItem(item);
     }
     if (set->itemCount(ZuItemFlag::any, false) == 0)
         return 0;
-    return extractItemSet(set, destination, folder, nullptr, flags & ~ZuExtractFileFlag::recurse, ZuItemFlag::any, 0, 0);
+    return extractItemSet(set, destination, folder, nullptr, flags & ~ZuExtractFileFlag::recurse, ZuItemFlag::any, 0,
+                          0);
 }
 
 unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const* destination, ZuArchiveFolder* base,

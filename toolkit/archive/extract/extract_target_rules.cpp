@@ -25,8 +25,8 @@ bool isSpecial(unsigned int mode)
 
 } // namespace
 
-ExtractFile::ExtractFile(ZuArchiveContext* context, ZuExtractArchive* archive, ZuItemOptions* itemOptions) :
-    context_(ownContext(context)), archive_(archive), itemOptions_(itemOptions)
+ExtractFile::ExtractFile(ZuArchiveContext* context, ZuExtractArchive* archive, ZuItemOptions* itemOptions)
+    : context_(ownContext(context)), archive_(archive), itemOptions_(itemOptions)
 {
     if (!archive)
         throw ZuException(ZuStatus::invalidArgument);
@@ -71,7 +71,8 @@ unsigned int ExtractFile::checkTargetFile(ZuArchiveItem* item, ZuString& path, Z
 
     if (filterListener_) {
         unsigned int answer = 0;
-        if (auto* const second = interfaceOf<ZuItemFilterListener2>(static_cast<ZuItemFilterListener*>(filterListener_))) {
+        if (auto* const second =
+                interfaceOf<ZuItemFilterListener2>(static_cast<ZuItemFilterListener*>(filterListener_))) {
             ZuString const before = path;
             answer = second->filterItemPath(archive_, path, stat, ZuItemFilterListener::extracting);
             if (!(path == before))
@@ -148,8 +149,8 @@ unsigned int ExtractFile::resolveConflict(ZuString& path, ZuStat const& existing
     if (!filterListener_)
         return ItemResult::targetKept;
     ZuString newName;
-    unsigned int const answer = filterListener_->resolveConflict(archive_, path, existing, stat,
-                                                                 ZuItemFilterListener::extracting, newName);
+    unsigned int const answer =
+        filterListener_->resolveConflict(archive_, path, existing, stat, ZuItemFilterListener::extracting, newName);
     switch (answer) {
     case ZuItemFilterListener::accept:
         if (newName.empty()) {

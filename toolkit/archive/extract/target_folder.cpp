@@ -60,8 +60,8 @@ int enterFolder(int parent, std::string const& name, bool create, std::string_vi
 
 } // namespace
 
-TargetFolder::TargetFolder(wchar_t const* destination) :
-    destination_(withoutFinalSlash(nativeFromWide(destination ? destination : L"")))
+TargetFolder::TargetFolder(wchar_t const* destination)
+    : destination_(withoutFinalSlash(nativeFromWide(destination ? destination : L"")))
 {
 }
 
@@ -173,8 +173,8 @@ void TargetFolder::applyStat(wchar_t const* path, ZuStat const& stat)
     g_pFileSystem->setFileStat(locate(path, false).widePath(), stat, 0);
 }
 
-TargetFile::TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld) :
-    folder_(folder), path_(path), place_(folder.locate(path, true)), keepOld_(keepOld)
+TargetFile::TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld)
+    : folder_(folder), path_(path), place_(folder.locate(path, true)), keepOld_(keepOld)
 {
     constexpr int flags = O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC | O_RDWR;
     struct stat status;

@@ -1,5 +1,5 @@
-// Where extraction writes. An archive chooses names, but never a place outside the destination: below it no folder on the
-// way may be a symbolic link, and a link at the end is a file like any other, never followed.
+// Where extraction writes. An archive chooses names, but never a place outside the destination: below it no folder on
+// the way may be a symbolic link, and a link at the end is a file like any other, never followed.
 
 #pragma once
 

@@ -16,5 +16,6 @@ ZuPtr<ExtractArchive> newExtractArchive(ZuSession* session, ZuArchiveContext* co
 // The archive's file or files.
 ZuPtr<ZuStream> newArchiveStream(SegmentRequest const& request);
 
-// The stream of the archive inside a compound one; stream itself for a simple type. Empty when the wrapper can't be read.
+// The stream of the archive inside a compound one; stream itself for a simple type. Empty when the wrapper can't be
+// read.
 ZuPtr<ZuStream> unwrapArchive(ZuSession* session, ZuStream* stream, ZU_ARCHIVE_TYPE type);

@@ -20,21 +20,16 @@ constexpr struct {
     std::wstring_view extension;
     ZU_ARCHIVE_TYPE type;
 } extensions[] = {
-    {L"7z", ZU_ARCHIVE_7Z},        {L"arj", ZU_ARCHIVE_ARJ},
-    {L"bz", ZU_ARCHIVE_BZIP2},     {L"bz2", ZU_ARCHIVE_BZIP2},
-    {L"cab", ZU_ARCHIVE_CAB},      {L"cdr", ZU_ARCHIVE_ISO},
-    {L"ear", ZU_ARCHIVE_ZIP},      {L"exe", ZU_ARCHIVE_PROGRAM},
-    {L"gpg", ZU_ARCHIVE_OPENPGP},  {L"gz", ZU_ARCHIVE_GZIP},
-    {L"hqx", ZU_ARCHIVE_BINHEX},   {L"img", ZU_ARCHIVE_ISO},
-    {L"iso", ZU_ARCHIVE_ISO},      {L"jar", ZU_ARCHIVE_ZIP},
-    {L"lha", ZU_ARCHIVE_LHA},      {L"lzh", ZU_ARCHIVE_LHA},
-    {L"pgp", ZU_ARCHIVE_OPENPGP},  {L"rar", ZU_ARCHIVE_RAR},
-    {L"tar", ZU_ARCHIVE_TAR},      {L"tar.bz", ZU_ARCHIVE_TAR_BZIP2},
-    {L"tar.bz2", ZU_ARCHIVE_TAR_BZIP2}, {L"tbz", ZU_ARCHIVE_TAR_BZIP2},
-    {L"tgz", ZU_ARCHIVE_TAR_GZIP}, {L"uue", ZU_ARCHIVE_UU},
-    {L"war", ZU_ARCHIVE_ZIP},      {L"xxe", ZU_ARCHIVE_XX},
-    {L"z", ZU_ARCHIVE_COMPRESS},   {L"zip", ZU_ARCHIVE_ZIP},
-    {L"zipx", ZU_ARCHIVE_ZIP},
+    {L"7z", ZU_ARCHIVE_7Z},         {L"arj", ZU_ARCHIVE_ARJ},          {L"bz", ZU_ARCHIVE_BZIP2},
+    {L"bz2", ZU_ARCHIVE_BZIP2},     {L"cab", ZU_ARCHIVE_CAB},          {L"cdr", ZU_ARCHIVE_ISO},
+    {L"ear", ZU_ARCHIVE_ZIP},       {L"exe", ZU_ARCHIVE_PROGRAM},      {L"gpg", ZU_ARCHIVE_OPENPGP},
+    {L"gz", ZU_ARCHIVE_GZIP},       {L"hqx", ZU_ARCHIVE_BINHEX},       {L"img", ZU_ARCHIVE_ISO},
+    {L"iso", ZU_ARCHIVE_ISO},       {L"jar", ZU_ARCHIVE_ZIP},          {L"lha", ZU_ARCHIVE_LHA},
+    {L"lzh", ZU_ARCHIVE_LHA},       {L"pgp", ZU_ARCHIVE_OPENPGP},      {L"rar", ZU_ARCHIVE_RAR},
+    {L"tar", ZU_ARCHIVE_TAR},       {L"tar.bz", ZU_ARCHIVE_TAR_BZIP2}, {L"tar.bz2", ZU_ARCHIVE_TAR_BZIP2},
+    {L"tbz", ZU_ARCHIVE_TAR_BZIP2}, {L"tgz", ZU_ARCHIVE_TAR_GZIP},     {L"uue", ZU_ARCHIVE_UU},
+    {L"war", ZU_ARCHIVE_ZIP},       {L"xxe", ZU_ARCHIVE_XX},           {L"z", ZU_ARCHIVE_COMPRESS},
+    {L"zip", ZU_ARCHIVE_ZIP},       {L"zipx", ZU_ARCHIVE_ZIP},
 };
 
 bool endsWithAny(ZuString const& name, std::initializer_list<wchar_t const*> ends)
@@ -134,11 +129,11 @@ ZU_ARCHIVE_TYPE FileFormat::getFormat(bool details, wchar_t const* path, unsigne
 
     // A caller's stream is read on from where it stood.
     unsigned long long position = 0;
-    bool const goesBack = stream && guarded([&] {
-                              position = stream_->tell();
-                              return (stream_->getStat(nullptr) & ZuStreamState::canSeek) ? ZU_ARCHIVE_ZIP
-                                                                                          : ZU_ARCHIVE_DETECT;
-                          }) == ZU_ARCHIVE_ZIP;
+    bool const goesBack =
+        stream && guarded([&] {
+                      position = stream_->tell();
+                      return (stream_->getStat(nullptr) & ZuStreamState::canSeek) ? ZU_ARCHIVE_ZIP : ZU_ARCHIVE_DETECT;
+                  }) == ZU_ARCHIVE_ZIP;
     ZU_ARCHIVE_TYPE type = guarded([&] { return detect(details, byName); });
     if (goesBack) {
         type = guarded([&] {
@@ -196,8 +191,8 @@ ZU_ARCHIVE_TYPE FileFormat::checkZip(bool details)
 {
     constexpr unsigned int newestVersion = 65;
     ZipCentralDirEnd end;
-    bool const found = guarded([&] { return end.read(stream_, details) ? ZU_ARCHIVE_ZIP : ZU_ARCHIVE_DETECT; }) ==
-                       ZU_ARCHIVE_ZIP;
+    bool const found =
+        guarded([&] { return end.read(stream_, details) ? ZU_ARCHIVE_ZIP : ZU_ARCHIVE_DETECT; }) == ZU_ARCHIVE_ZIP;
     if (found) {
         if (details) {
             unsigned int const version = end.getVersionNeeded();

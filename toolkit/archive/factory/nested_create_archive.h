@@ -8,8 +8,8 @@
 class NestedCreateArchive : public CreateArchive {
 public:
     static ZuPtr<NestedCreateArchive> create(ZU_ARCHIVE_TYPE type, CreateArchive* outer, CreateArchive* inner);
-    NestedCreateArchive(ZU_ARCHIVE_TYPE type, CreateArchive* outer, CreateArchive* inner) :
-        type_(type), outer_(outer), inner_(inner)
+    NestedCreateArchive(ZU_ARCHIVE_TYPE type, CreateArchive* outer, CreateArchive* inner)
+        : type_(type), outer_(outer), inner_(inner)
     {
     }
 

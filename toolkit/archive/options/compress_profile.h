@@ -18,7 +18,7 @@ public:
     }
     ZuItemFilter* getItemFilter() override { return filter_; }
     // Null stands for a filter that takes everything.
-    void setItemFilter(ZuItemFilter* filter) override { filter_ = filter ? filter : zuCreateItemFilter(); }
+    void setItemFilter(ZuItemFilter* filter) override { filter_ = filter ? ZuPtr(filter) : zuCreateItemFilter(); }
 
     unsigned int sizeMax(unsigned int flags) const override;
     unsigned int load(void const* data, unsigned int size, unsigned int flags) override;

@@ -176,7 +176,7 @@ void ItemOptions::reset(ZU_ARCHIVE_TYPE type)
     endWithSlash(relativePath_);
     profile_ = nullptr;
     bool const deflates = type == ZU_ARCHIVE_ZIP || type == ZU_ARCHIVE_GZIP;
-    compressMethod_.setMethod(deflates                  ? ZU_METHOD_DEFLATE
+    compressMethod_.setMethod(deflates                   ? ZU_METHOD_DEFLATE
                               : type == ZU_ARCHIVE_BZIP2 ? ZU_METHOD_BZIP2
                                                          : ZU_METHOD_STORE,
                               0, 0);

@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-RecordReader::RecordReader(void const* data, unsigned int size) :
-    start_(static_cast<unsigned char const*>(data)), position_(start_), left_(size)
+RecordReader::RecordReader(void const* data, unsigned int size)
+    : start_(static_cast<unsigned char const*>(data)), position_(start_), left_(size)
 {
     if (!data || size == 0)
         throw ZuException(ZuStatus::missingObject);
@@ -46,8 +46,8 @@ void RecordReader::take(ZuPersistMemory& object, unsigned int flags)
     take(object.load(position_, left(), flags));
 }
 
-RecordWriter::RecordWriter(void* data, unsigned int size, unsigned int sizeMax) :
-    start_(static_cast<unsigned char*>(data)), position_(start_), end_(start_ + size)
+RecordWriter::RecordWriter(void* data, unsigned int size, unsigned int sizeMax)
+    : start_(static_cast<unsigned char*>(data)), position_(start_), end_(start_ + size)
 {
     if (!data || size == 0)
         throw ZuException(ZuStatus::missingObject);

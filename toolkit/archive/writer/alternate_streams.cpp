@@ -19,9 +19,9 @@ constexpr struct {
 
 bool startsWithIgnoringCase(std::wstring_view text, std::wstring_view start)
 {
-    return text.size() >= start.size() && std::equal(start.begin(), start.end(), text.begin(), [](wchar_t a, wchar_t b) {
-               return std::towlower(a) == std::towlower(b);
-           });
+    return text.size() >= start.size() &&
+           std::equal(start.begin(), start.end(), text.begin(),
+                      [](wchar_t a, wchar_t b) { return std::towlower(a) == std::towlower(b); });
 }
 
 } // namespace
@@ -86,9 +86,8 @@ unsigned int zuAltStreamAddExisting(ZuArchiveContext* context, ZuCreateArchive* 
     if (!writer || !item || !source || !sourceItem)
         throw ZuException(ZuStatus::invalidArgument);
     auto* const target = interfaceOf<ZuCreateArchiveAltStream>(writer);
-    auto* const streams = (sourceItem->getFlags() & ZuItemFlag::alternateStreams)
-                              ? interfaceOf<ZuItemCollection>(sourceItem)
-                              : nullptr;
+    auto* const streams =
+        (sourceItem->getFlags() & ZuItemFlag::alternateStreams) ? interfaceOf<ZuItemCollection>(sourceItem) : nullptr;
     if (!target || !streams)
         return 0;
     unsigned int added = 0;

@@ -38,8 +38,7 @@ void* CreateArchive::getInterface(unsigned int id)
     return ask(static_cast<ZuStream*>(stream_));
 }
 
-ZuPtr<ZuIterator> CreateArchive::itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort,
-                                              unsigned int exclude)
+ZuPtr<ZuIterator> CreateArchive::itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort, unsigned int exclude)
 {
     return rootFolder_->itemIterator(flags, recurse, sort, exclude);
 }

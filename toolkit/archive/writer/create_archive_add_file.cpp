@@ -34,8 +34,8 @@ unsigned int CreateArchive::openSpecialFile(Source& source, wchar_t const* path,
         break;
     }
     std::FILE* file = nullptr;
-    if (unsigned int const status = g_pFileSystem->openFile(&file, path, ZuFileAccess::read, 0,
-                                                            ZuFileDisposition::openExisting, 0, nullptr))
+    if (unsigned int const status =
+            g_pFileSystem->openFile(&file, path, ZuFileAccess::read, 0, ZuFileDisposition::openExisting, 0, nullptr))
         return status;
     if (!file)
         return 0;

@@ -104,8 +104,8 @@ ZuArchiveItem* CreateArchiveFile::newFolder(Adding& adding, wchar_t const* path,
     if (!stat.isFolder())
         throw ZuException(ZuStatus::invalidArgument);
     stat.setAttributes(storedAttributes(stat, adding.options));
-    ZuArchiveItem* const item = reported(
-        adding, path, 0, [&] { return writer_->addFolder(adding.context, stat, folder, adding.options); });
+    ZuArchiveItem* const item =
+        reported(adding, path, 0, [&] { return writer_->addFolder(adding.context, stat, folder, adding.options); });
     if (!item || !(adding.flags & ZuAddFlag::recurse))
         return item;
     // Without stored paths the whole tree lands in one folder.

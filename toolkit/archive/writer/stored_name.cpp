@@ -65,8 +65,13 @@ ZuString storedName(wchar_t const* fileName, wchar_t const* fullPath, ZuItemOpti
     case ZU_PATH_RELATIVE_2:
         return converted(fileName, mode);
     default: {
-        ZuString const base = mode == ZU_NAME_LONG ? options->getRelativePath() : converted(options->getRelativePath(), mode);
-        ZuString const path = mode == ZU_NAME_LONG ? fullPath : converted(fullPath, mode);
+        // Both are converted alike, so that one still begins with the other.
+        ZuString base = options->getRelativePath();
+        ZuString path = fullPath;
+        if (mode != ZU_NAME_LONG) {
+            base = converted(base, mode);
+            path = converted(path, mode);
+        }
         ZuString name;
         zuFileNameTrimPath(name, options->getPathStorage(), base, path);
         return name;
@@ -82,8 +87,8 @@ unsigned int storedAttributes(ZuStat const& stat, ZuItemOptions* options)
 bool endsTheArchive(unsigned int status)
 {
     constexpr unsigned int abandoned = 1120;
-    constexpr unsigned int fatal[] = {ZuStatus::cancelled,     ZuStatus::shortWrite,   ZuStatus::diskFull,
-                                      ZuStatus::quotaExceeded, ZuStatus::fileTooLarge, ZuStatus::timedOut,
-                                      abandoned};
+    constexpr unsigned int fatal[] = {
+        ZuStatus::cancelled,    ZuStatus::shortWrite, ZuStatus::diskFull, ZuStatus::quotaExceeded,
+        ZuStatus::fileTooLarge, ZuStatus::timedOut,   abandoned};
     return std::ranges::find(fatal, status) != std::end(fatal);
 }

@@ -10,3 +10,13 @@ int ZuObjBaseMT::doRelease()
         delete this;
     return left;
 }
+
+bool ZuObjBaseMT::doAddRefIfAlive()
+{
+    int references = references_;
+    while (references > 0) {
+        if (references_.compare_exchange_weak(references, references + 1))
+            return true;
+    }
+    return false;
+}
