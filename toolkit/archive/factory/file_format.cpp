@@ -195,7 +195,7 @@ ZU_ARCHIVE_TYPE FileFormat::checkZip(bool details)
         guarded([&] { return end.read(stream_, details) ? ZU_ARCHIVE_ZIP : ZU_ARCHIVE_DETECT; }) == ZU_ARCHIVE_ZIP;
     if (found) {
         if (details) {
-            unsigned int const version = end.getVersionNeeded();
+            unsigned int const version = end.getVersionToExtract();
             archiveInfo = version;
             if ((version & 0xFF) > newestVersion)
                 archiveInfo |= ZuZipInfo::tooNew;
