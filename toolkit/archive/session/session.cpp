@@ -104,5 +104,5 @@ ZuPtr<ZuObject> Session::createObject(unsigned int, void*)
 
 ZuPtr<ZuCryptoMethod> Session::createMethod()
 {
-    return CryptoMethod::create(this);
+    return makeObject<CryptoMethod>(this);
 }
