@@ -1,0 +1,117 @@
+#include "helpers/temporary_folder.h"
+
+#include <Brimcore/foundation/replace_file.h>
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <sys/resource.h>
+#include <sys/stat.h>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+unsigned int modeOf(fs::path const& file)
+{
+    struct stat status;
+    return ::stat(file.c_str(), &status) == 0 ? status.st_mode & 07777 : 0;
+}
+
+// Once with both files on one file system, once with the source in memory.
+class ReplaceFile : public testing::TestWithParam<char const*> {
+protected:
+    ReplaceFile()
+    {
+        writeFile(source, std::string(3'000'000, 'n'));
+        writeFile(target, "old");
+        ::chmod(source.c_str(), 0640);
+        ::chmod(target.c_str(), 0604);
+        fs::last_write_time(source, saved);
+    }
+
+    std::size_t filesBesideTarget() const { return std::distance(fs::directory_iterator(targetFolder.path()), {}) - 1; }
+
+    TemporaryFolder const sourceFolder{GetParam()}, targetFolder{"/tmp"};
+    fs::path const source = sourceFolder / "finished", target = targetFolder / "target";
+    fs::file_time_type const saved = fs::file_time_type::clock::now() - std::chrono::hours(30);
+};
+
+TEST_P(ReplaceFile, TheTargetIsOldUntilItIsNewAndWhole)
+{
+    auto const stillOld = [this] { return readFile(target) == "old" && modeOf(target) == 0604; };
+    ASSERT_FALSE(replaceFile(source, target, {}, stillOld));
+    EXPECT_EQ(readFile(target), std::string(3'000'000, 'n'));
+    EXPECT_EQ(fs::last_write_time(target), saved);
+    EXPECT_EQ(modeOf(target), 0640u);
+    EXPECT_FALSE(fs::exists(source));
+    EXPECT_EQ(filesBesideTarget(), 0u);
+}
+
+TEST_P(ReplaceFile, KeepsTheModeOfTheTargetWhenAsked)
+{
+    ASSERT_FALSE(replaceFile(source, target, {.keepTargetMode = true}));
+    EXPECT_EQ(modeOf(target), 0604u);
+    EXPECT_FALSE(replaceFile(target, targetFolder / "new", {.keepTargetMode = true}));
+    EXPECT_EQ(modeOf(targetFolder / "new"), 0604u);
+}
+
+TEST_P(ReplaceFile, EveryFailureLeavesBothFilesAlone)
+{
+    EXPECT_EQ(replaceFile(source, target, {.replaceExisting = false}), std::errc::file_exists);
+    EXPECT_EQ(replaceFile(source, target, {}, [] { return false; }), std::errc::operation_canceled);
+    EXPECT_THROW(static_cast<void>(replaceFile(source, target, {}, []() -> bool { throw 1; })), int);
+    EXPECT_EQ(replaceFile(sourceFolder / "missing", target), std::errc::no_such_file_or_directory);
+    EXPECT_EQ(replaceFile(source, targetFolder / "missing/target"), std::errc::no_such_file_or_directory);
+    EXPECT_EQ(replaceFile(source, targetFolder.path()), std::errc::is_a_directory);
+    EXPECT_EQ(readFile(target), "old");
+    EXPECT_EQ(readFile(source).size(), 3'000'000u);
+    EXPECT_EQ(filesBesideTarget(), 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(FileSystems, ReplaceFile, testing::Values("/tmp", "/dev/shm"),
+                         [](auto const& row) { return row.index == 0 ? "OneFileSystem" : "TwoFileSystems"; });
+
+// A limit on the size of files stops the copy half-way, as a full disk does.
+TEST(ReplaceFileAcrossFileSystems, AFullDiskLeavesTheOldFile)
+{
+    TemporaryFolder const memory("/dev/shm"), disk("/tmp");
+    struct stat a, b;
+    if (::stat(memory.path().c_str(), &a) != 0 || ::stat(disk.path().c_str(), &b) != 0 || a.st_dev == b.st_dev)
+        GTEST_SKIP() << "One file system";
+    writeFile(memory / "finished", std::string(3'000'000, 'n'));
+    writeFile(disk / "target", "old");
+
+    rlimit limit;
+    ::getrlimit(RLIMIT_FSIZE, &limit);
+    rlimit const small{1'500'000, limit.rlim_max};
+    auto const handler = std::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    std::error_code const error = replaceFile(memory / "finished", disk / "target");
+    ::setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, handler);
+
+    EXPECT_EQ(error, std::errc::file_too_large);
+    EXPECT_EQ(readFile(disk / "target"), "old");
+    EXPECT_TRUE(fs::exists(memory / "finished"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(disk.path()), {}), 1);
+}
+
+TEST(CreateBeside, MakesAFileThatTheSyncEnginePassesOver)
+{
+    TemporaryFolder const folder;
+    std::error_code error;
+    fs::path const first = createBeside(folder / "report.txt", error),
+                   second = createBeside(folder / "report.txt", error);
+    ASSERT_FALSE(error);
+    EXPECT_NE(first, second);
+    EXPECT_EQ(first.parent_path(), folder.path());
+    EXPECT_TRUE(first.filename().native().starts_with(".daxel."));
+    EXPECT_EQ(first.extension(), ".akf");
+    EXPECT_TRUE(fs::is_empty(first));
+
+    EXPECT_EQ(createBeside(folder / "missing/report.txt", error), fs::path());
+    EXPECT_EQ(error, std::errc::no_such_file_or_directory);
+}
+
+} // namespace

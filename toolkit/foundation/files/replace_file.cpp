@@ -1,0 +1,178 @@
+#include <Brimcore/foundation/replace_file.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <memory>
+#include <random>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class Descriptor {
+public:
+    explicit Descriptor(int number) : number_(number) {}
+    ~Descriptor()
+    {
+        if (number_ >= 0)
+            ::close(number_);
+    }
+    Descriptor(Descriptor const&) = delete;
+    Descriptor& operator=(Descriptor const&) = delete;
+
+    explicit operator bool() const { return number_ >= 0; }
+    int number() const { return number_; }
+
+private:
+    int number_;
+};
+
+std::error_code lastError()
+{
+    return {errno, std::generic_category()};
+}
+
+fs::path folderOf(fs::path const& file)
+{
+    return file.has_parent_path() ? file.parent_path() : ".";
+}
+
+int openBeside(fs::path const& target, fs::path& name, mode_t mode)
+{
+    static constexpr char letters[] = "abcdefghijklmnopqrstuvwxyz0123456789";
+    std::random_device random;
+    std::uniform_int_distribution<std::size_t> letter(0, sizeof letters - 2);
+    for (;;) {
+        std::string text = ".daxel.";
+        for (int i = 0; i < 12; ++i)
+            text += letters[letter(random)];
+        name = folderOf(target) / (text + ".akf");
+        int const file = ::open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+        if (file >= 0 || errno != EEXIST)
+            return file;
+    }
+}
+
+// File systems without modes refuse, and then every file has the same one anyway.
+std::error_code setMode(Descriptor const& file, mode_t mode)
+{
+    if (::fchmod(file.number(), mode & 07777) == 0 || errno == EPERM || errno == ENOTSUP)
+        return {};
+    return lastError();
+}
+
+std::error_code copyContent(Descriptor const& from, Descriptor const& to)
+{
+    constexpr std::size_t blockSize = 1 << 20;
+    auto const block = std::make_unique_for_overwrite<char[]>(blockSize);
+    while (ssize_t const size = ::read(from.number(), block.get(), blockSize)) {
+        if (size < 0) {
+            if (errno == EINTR)
+                continue;
+            return lastError();
+        }
+        for (ssize_t written = 0; written < size;) {
+            ssize_t const more = ::write(to.number(), block.get() + written, size - written);
+            if (more < 0 && errno != EINTR)
+                return lastError();
+            written += more > 0 ? more : 0;
+        }
+    }
+    return {};
+}
+
+std::error_code copyFinished(Descriptor const& from, struct stat const& status, Descriptor const& to)
+{
+    if (std::error_code const error = copyContent(from, to))
+        return error;
+    if (std::error_code const error = setMode(to, status.st_mode))
+        return error;
+    timespec const times[] = {status.st_atim, status.st_mtim};
+    if (::futimens(to.number(), times) != 0 || ::fsync(to.number()) != 0)
+        return lastError();
+    return {};
+}
+
+std::error_code renameWithoutReplacing(fs::path const& from, fs::path const& to)
+{
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return {};
+    if (errno != EINVAL)
+        return lastError();
+    // Some FUSE file systems don't know the flag.
+    struct stat status;
+    if (::lstat(to.c_str(), &status) == 0)
+        return std::make_error_code(std::errc::file_exists);
+    return ::rename(from.c_str(), to.c_str()) == 0 ? std::error_code() : lastError();
+}
+
+std::error_code moveIntoPlace(fs::path const& finished, fs::path const& target, bool replaceExisting,
+                              std::function<bool()> const& mayReplace)
+{
+    if (mayReplace && !mayReplace())
+        return std::make_error_code(std::errc::operation_canceled);
+    if (!replaceExisting)
+        return renameWithoutReplacing(finished, target);
+    return ::rename(finished.c_str(), target.c_str()) == 0 ? std::error_code() : lastError();
+}
+
+// The source may hold the only other copy of the data, so it goes when the new name is safe on the disk.
+void removeMoved(fs::path const& source, fs::path const& target)
+{
+    Descriptor const folder(::open(folderOf(target).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (folder && (::fsync(folder.number()) == 0 || errno == EINVAL))
+        ::unlink(source.c_str());
+}
+
+} // namespace
+
+std::error_code replaceFile(fs::path const& source, fs::path const& target, ReplaceFileOptions options,
+                            std::function<bool()> const& mayReplace)
+{
+    Descriptor const finished(::open(source.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    struct stat status, folderStatus, replaced;
+    if (!finished || ::fstat(finished.number(), &status) != 0 || ::stat(folderOf(target).c_str(), &folderStatus) != 0)
+        return lastError();
+    if (!S_ISREG(status.st_mode))
+        return std::make_error_code(std::errc::invalid_argument);
+
+    if (options.keepTargetMode && ::lstat(target.c_str(), &replaced) == 0 && S_ISREG(replaced.st_mode)) {
+        if (std::error_code const error = setMode(finished, replaced.st_mode))
+            return error;
+        status.st_mode = replaced.st_mode;
+    }
+
+    if (status.st_dev == folderStatus.st_dev) {
+        // Without this a power cut can leave the new name with none of the data.
+        if (::fsync(finished.number()) != 0)
+            return lastError();
+        std::error_code const error = moveIntoPlace(source, target, options.replaceExisting, mayReplace);
+        if (error != std::errc::cross_device_link) // two mounts of one file system
+            return error;
+    }
+
+    fs::path copy;
+    Descriptor const beside(openBeside(target, copy, 0600));
+    if (!beside)
+        return lastError();
+    // Renamed or not, this name isn't needed after the call.
+    std::unique_ptr<fs::path, void (*)(fs::path*)> const cleanUp(&copy,
+                                                                 [](fs::path* name) { ::unlink(name->c_str()); });
+    std::error_code error = copyFinished(finished, status, beside);
+    if (!error)
+        error = moveIntoPlace(copy, target, options.replaceExisting, mayReplace);
+    if (!error)
+        removeMoved(source, target);
+    return error;
+}
+
+fs::path createBeside(fs::path const& target, std::error_code& error, unsigned int mode)
+{
+    fs::path name;
+    Descriptor const file(openBeside(target, name, mode));
+    error = file ? std::error_code() : lastError();
+    return file ? name : fs::path();
+}
