@@ -10,8 +10,8 @@
 #include <system_error>
 
 struct ReplaceFileOptions {
-    bool replaceExisting = true; // else a target that is there gives file_exists
-    bool keepTargetMode = false;
+    bool replace = true; // else a target that is there gives file_exists
+    bool keepMode = false;
 };
 
 // The source is gone afterwards. When an error is answered the target is untouched, and nothing lies beside it.

@@ -50,15 +50,15 @@ TEST_P(ReplaceFile, TheTargetIsOldUntilItIsNewAndWhole)
 
 TEST_P(ReplaceFile, KeepsTheModeOfTheTargetWhenAsked)
 {
-    ASSERT_FALSE(replaceFile(source, target, {.keepTargetMode = true}));
+    ASSERT_FALSE(replaceFile(source, target, {.keepMode = true}));
     EXPECT_EQ(modeOf(target), 0604u);
-    EXPECT_FALSE(replaceFile(target, targetFolder / "new", {.keepTargetMode = true}));
+    EXPECT_FALSE(replaceFile(target, targetFolder / "new", {.keepMode = true}));
     EXPECT_EQ(modeOf(targetFolder / "new"), 0604u);
 }
 
 TEST_P(ReplaceFile, EveryFailureLeavesBothFilesAlone)
 {
-    EXPECT_EQ(replaceFile(source, target, {.replaceExisting = false}), std::errc::file_exists);
+    EXPECT_EQ(replaceFile(source, target, {.replace = false}), std::errc::file_exists);
     EXPECT_EQ(replaceFile(source, target, {}, [] { return false; }), std::errc::operation_canceled);
     EXPECT_THROW(static_cast<void>(replaceFile(source, target, {}, []() -> bool { throw 1; })), int);
     EXPECT_EQ(replaceFile(sourceFolder / "missing", target), std::errc::no_such_file_or_directory);

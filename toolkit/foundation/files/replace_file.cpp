@@ -109,12 +109,12 @@ std::error_code renameWithoutReplacing(fs::path const& from, fs::path const& to)
     return ::rename(from.c_str(), to.c_str()) == 0 ? std::error_code() : lastError();
 }
 
-std::error_code moveIntoPlace(fs::path const& finished, fs::path const& target, bool replaceExisting,
+std::error_code moveIntoPlace(fs::path const& finished, fs::path const& target, bool replace,
                               std::function<bool()> const& mayReplace)
 {
     if (mayReplace && !mayReplace())
         return std::make_error_code(std::errc::operation_canceled);
-    if (!replaceExisting)
+    if (!replace)
         return renameWithoutReplacing(finished, target);
     return ::rename(finished.c_str(), target.c_str()) == 0 ? std::error_code() : lastError();
 }
@@ -139,7 +139,7 @@ std::error_code replaceFile(fs::path const& source, fs::path const& target, Repl
     if (!S_ISREG(status.st_mode))
         return std::make_error_code(std::errc::invalid_argument);
 
-    if (options.keepTargetMode && ::lstat(target.c_str(), &replaced) == 0 && S_ISREG(replaced.st_mode)) {
+    if (options.keepMode && ::lstat(target.c_str(), &replaced) == 0 && S_ISREG(replaced.st_mode)) {
         if (std::error_code const error = setMode(finished, replaced.st_mode))
             return error;
         status.st_mode = replaced.st_mode;
@@ -149,7 +149,7 @@ std::error_code replaceFile(fs::path const& source, fs::path const& target, Repl
         // Without this a power cut can leave the new name with none of the data.
         if (::fsync(finished.number()) != 0)
             return lastError();
-        std::error_code const error = moveIntoPlace(source, target, options.replaceExisting, mayReplace);
+        std::error_code const error = moveIntoPlace(source, target, options.replace, mayReplace);
         if (error != std::errc::cross_device_link) // two mounts of one file system
             return error;
     }
@@ -163,7 +163,7 @@ std::error_code replaceFile(fs::path const& source, fs::path const& target, Repl
                                                                  [](fs::path* name) { ::unlink(name->c_str()); });
     std::error_code error = copyFinished(finished, status, beside);
     if (!error)
-        error = moveIntoPlace(copy, target, options.replaceExisting, mayReplace);
+        error = moveIntoPlace(copy, target, options.replace, mayReplace);
     if (!error)
         removeMoved(source, target);
     return error;

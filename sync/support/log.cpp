@@ -1,0 +1,77 @@
+#include "support/log.h"
+
+#include <boost/filesystem/operations.hpp>
+#include <log4cplus/configurator.h>
+#include <log4cplus/consoleappender.h>
+#include <log4cplus/fileappender.h>
+#include <log4cplus/initializer.h>
+#include <log4cplus/layout.h>
+
+#include <cstdarg>
+#include <cstdio>
+#include <exception>
+#include <memory>
+
+namespace Daxel {
+
+namespace {
+
+constexpr long maxFileSize = 104'857'600;
+constexpr char linePattern[] = "%-12c %-5p %D{%a %m/%d/%y %H:%M:%S} [%b:%L] %m%n";
+
+log4cplus::Logger rootLogger()
+{
+    static log4cplus::Initializer const initializer;
+    return log4cplus::Logger::getRoot();
+}
+
+} // namespace
+
+void Log::init()
+{
+    log4cplus::Logger root = rootLogger();
+    root.addAppender(log4cplus::SharedAppenderPtr(new log4cplus::ConsoleAppender));
+    root.setLogLevel(log4cplus::INFO_LOG_LEVEL);
+}
+
+void Log::init(boost::filesystem::path const& folder)
+{
+    log4cplus::Logger root = rootLogger();
+    boost::filesystem::path const properties = folder / "log.properties";
+    try {
+        if (exists(properties))
+            log4cplus::PropertyConfigurator(properties.native()).configure();
+    } catch (std::exception const&) {
+        std::fputs("Log::init() Exception on Properties\n", stderr);
+    }
+    try {
+        log4cplus::SharedAppenderPtr const file(
+            new log4cplus::RollingFileAppender((folder / "syncpair.log").native(), maxFileSize));
+        file->setLayout(std::make_unique<log4cplus::PatternLayout>(linePattern));
+        root.removeAllAppenders();
+        root.addAppender(file);
+    } catch (std::exception const&) {
+        std::fputs("Log::init() Exception on set appender.\n", stderr);
+    }
+}
+
+std::string Log::Format(char const* format, ...)
+{
+    char text[4096];
+    std::va_list arguments;
+    va_start(arguments, format);
+    int const length = std::vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    if (length >= 0)
+        return text;
+    std::fputs("Format log failed\n", stderr);
+    return "! UNPRINTABLE LOG ENTRY !";
+}
+
+log4cplus::Logger Log::logger(char const* name)
+{
+    rootLogger();
+    return log4cplus::Logger::getInstance(name);
+}
+
+} // namespace Daxel
