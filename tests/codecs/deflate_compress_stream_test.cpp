@@ -1,3 +1,4 @@
+#include "codecs/inflated.h"
 #include "helpers/stream_helpers.h"
 #include "helpers/test_stream.h"
 
@@ -5,7 +6,6 @@
 #include <Brimcore/codecs/compress_stream.h>
 
 #include <gtest/gtest.h>
-#include <zlib.h>
 
 #include <random>
 
@@ -17,21 +17,6 @@ auto* const session = reinterpret_cast<ZuSession*>(&anything);
 ZuPtr<ZuCompressStream> createDeflate(ZuStream* inner, unsigned short level = 5)
 {
     return zuCreateCompressStreamEx(session, inner, true, ZU_METHOD_DEFLATE, level, 0, 0);
-}
-
-std::string inflated(std::string const& compressed)
-{
-    std::string data(10'000'000, 0);
-    z_stream stream = {};
-    inflateInit2(&stream, -MAX_WBITS);
-    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(compressed.data()));
-    stream.avail_in = compressed.size();
-    stream.next_out = reinterpret_cast<Bytef*>(data.data());
-    stream.avail_out = data.size();
-    bool const isWhole = inflate(&stream, Z_FINISH) == Z_STREAM_END && stream.avail_in == 0;
-    data.resize(stream.total_out);
-    inflateEnd(&stream);
-    return isWhole ? data : "damaged";
 }
 
 // More than the codec's output buffer holds, so that it also writes before the end.
@@ -130,6 +115,29 @@ TEST(DeflateStream, NeverEndsInSuccessWithAGap)
         EXPECT_EQ(statusOf([&] { stream->close(); }), expected) << what;
         EXPECT_FALSE(stream->isOpen()) << what;
     }
+}
+
+TEST(DeflateStream, FillsItsTargetToTheLastByteThroughOtherStreams)
+{
+    std::string text(100'000, 'a');
+    auto const archive = [&](std::string& file) {
+        ZuPtr<ZuStream> const lower = zuCreateBufferedStream(streamOver(file), 4'096);
+        ZuPtr<ZuCompressStream> const deflate = createDeflate(lower);
+        ZuPtr<ZuStream> const upper = zuCreateBufferedStream(deflate, 1'000);
+        return statusOf([&] {
+            zuStreamCopyTo(streamOver(text), upper, zuCopyAll);
+            upper->close();
+            deflate->close();
+            lower->close();
+        });
+    };
+    std::string file(1'000, 0);
+    ASSERT_EQ(archive(file), 0u);
+    file.resize(file.find_last_not_of('\0') + 1);
+    EXPECT_EQ(inflated(file), text);
+
+    std::string tooSmall(file.size() - 1, 0);
+    EXPECT_EQ(archive(tooSmall), ZuStatus::shortWrite);
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 #include "codecs/deflate/huffman_codes.h"
+#include "codecs/inflated.h"
 
 #include <Brimcore/codecs/codec_library.h>
 
@@ -155,30 +156,12 @@ std::string step(std::string const& input, int level, bool isDeflate, std::size_
     return output;
 }
 
-std::string inflated(std::string const& compressed, std::size_t size)
-{
-    std::string data(size + 1, 0);
-    z_stream stream = {};
-    inflateInit2(&stream, -MAX_WBITS);
-    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(compressed.data()));
-    stream.avail_in = compressed.size();
-    stream.next_out = reinterpret_cast<Bytef*>(data.data());
-    stream.avail_out = data.size();
-    int const result = inflate(&stream, Z_FINISH);
-    data.resize(stream.total_out);
-    std::string const problem = result != Z_STREAM_END ? std::string("inflate: ") + (stream.msg ? stream.msg : "cut")
-                                : stream.avail_in > 0  ? "bytes behind the end"
-                                                       : "";
-    inflateEnd(&stream);
-    return problem.empty() ? data : problem;
-}
-
 TEST(Deflate, IsReadByZlib)
 {
     for (auto const& [name, data] : samples()) {
         for (int level = 1; level <= 9; ++level) {
-            EXPECT_TRUE(inflated(pull(data, level, true), data.size()) == data) << name << ", level " << level;
-            EXPECT_TRUE(inflated(step(data, level, true, 50'000, 20'000), data.size()) == data)
+            EXPECT_TRUE(inflated(pull(data, level, true)) == data) << name << ", level " << level;
+            EXPECT_TRUE(inflated(step(data, level, true, 50'000, 20'000)) == data)
                 << name << ", level " << level << ", in steps";
         }
     }
@@ -249,7 +232,7 @@ TEST(Deflate, DependsOnTheDataOnly)
         }
     }
     // Steps that end with a window's data go on without waiting for the next.
-    EXPECT_TRUE(inflated(step(data, 5, true, 1, 1), data.size()) == data);
+    EXPECT_TRUE(inflated(step(data, 5, true, 1, 1)) == data);
 }
 
 TEST(Deflate, ChoosesTheFormOfABlock)
