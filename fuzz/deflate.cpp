@@ -1,0 +1,68 @@
+// What deflate writes has to come back whole. The fuzzer's bytes are a recipe for the data, which get long enough to
+// move the encoder's window: copies from any distance, runs and noise.
+
+#include <Brimcore/codecs/codec_library.h>
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <span>
+#include <vector>
+
+namespace {
+
+std::vector<std::uint8_t> follow(std::span<std::uint8_t const> recipe)
+{
+    constexpr std::size_t mostData = 400'000;
+    std::vector<std::uint8_t> data;
+    std::uint32_t noise = 1;
+    for (; recipe.size() >= 5 && data.size() < mostData; recipe = recipe.subspan(5)) {
+        std::size_t const length = recipe[1] | recipe[2] << 8;
+        std::size_t const distance = 1 + (recipe[3] | recipe[4] << 8);
+        for (std::size_t i = 0; i < length; ++i) {
+            noise = noise * 1'664'525 + 1'013'904'223;
+            bool const isCopy = recipe[0] % 2 == 0 && distance <= data.size();
+            data.push_back(isCopy ? data[data.size() - distance] : (noise >> 24) & recipe[3]);
+        }
+        data.push_back(recipe[0]);
+    }
+    return data;
+}
+
+std::uint32_t append(void const* data, std::uint32_t size, void* output)
+{
+    auto const* const bytes = static_cast<std::uint8_t const*>(data);
+    auto& all = *static_cast<std::vector<std::uint8_t>*>(output);
+    all.insert(all.end(), bytes, bytes + size);
+    return size;
+}
+
+} // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(std::uint8_t const* input, std::size_t size)
+{
+    if (size < 2)
+        return 0;
+    unsigned const level = 1 + input[0] % 9;
+    std::vector<std::uint8_t> const data = follow({input + 2, size - 2});
+
+    static std::vector<char> workArea(zuGetDeflateBufferSize());
+    std::vector<std::uint8_t> compressed;
+    zudeflate_reset(append, workArea.data(), &compressed, level, 1);
+    zudeflate_write(workArea.data(), data.data(), data.size());
+    zudeflate_flush(workArea.data());
+
+    std::vector<std::uint8_t> result(data.size() + 1);
+    z_stream stream = {};
+    inflateInit2(&stream, -MAX_WBITS);
+    stream.next_in = compressed.data();
+    stream.avail_in = compressed.size();
+    stream.next_out = result.data();
+    stream.avail_out = result.size();
+    bool const isWhole = inflate(&stream, Z_FINISH) == Z_STREAM_END && stream.total_out == data.size();
+    inflateEnd(&stream);
+    if (!isWhole || !std::equal(data.begin(), data.end(), result.begin()))
+        std::abort();
+    return 0;
+}
