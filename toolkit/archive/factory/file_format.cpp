@@ -157,7 +157,7 @@ ZU_ARCHIVE_TYPE FileFormat::detect(bool details, ZU_ARCHIVE_TYPE byName)
     auto const encoding = [&] { return checkEncoding(byName); };
     auto const first = [](auto const&... tests) {
         ZU_ARCHIVE_TYPE type = ZU_ARCHIVE_DETECT;
-        (((type = guarded(tests)) != ZU_ARCHIVE_DETECT) || ...);
+        static_cast<void>((((type = guarded(tests)) != ZU_ARCHIVE_DETECT) || ...));
         return type;
     };
     // The test that the name suggests comes first: some contents pass for more than one format.
