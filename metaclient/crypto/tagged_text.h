@@ -1,0 +1,30 @@
+// Keys, signatures and ciphertexts travel as texts that begin with the tag of their format: "V2-…".
+
+#pragma once
+
+#include <string>
+
+namespace DaxelMeta {
+
+// What follows the tag and its "-". A later tag than the expected one asks for an upgrade of this client.
+std::string checkPrefix(std::string const& text, std::string const& tag);
+
+// Base64 for urns and paths: "," in place of "/".
+std::string urnsafe(std::string const& text);
+
+// Bytes on their way into the crypto library, wiped when the holder goes: most of them are passwords and keys.
+struct MemPS {
+    MemPS() = default;
+    MemPS(MemPS const&) = delete;
+    MemPS& operator=(MemPS const&) = delete;
+    ~MemPS();
+
+    void set(std::string const& text, bool base64);
+
+    std::string storage;
+    unsigned char const* data = nullptr;
+    unsigned char const* cursor = nullptr; // for DER readers, which advance it
+    unsigned int length = 0;
+};
+
+} // namespace DaxelMeta
