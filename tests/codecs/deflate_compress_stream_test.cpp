@@ -58,7 +58,7 @@ TEST(DeflateStream, FinishesItsDataOnce)
 
     file->data.clear();
     file->position = 0;
-    stream->reset(file, 5, 0);
+    stream->reset(file, 0, 0);
     stream->write("some data", 9);
     stream->flush();
     EXPECT_EQ(statusOf([&] { stream->write("more", 4); }), ZuStatus::wrongState);

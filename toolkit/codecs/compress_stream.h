@@ -53,7 +53,6 @@ protected:
     static std::uint32_t readCompressed(void* buffer, std::uint32_t size, void* compressStream);
     static std::uint32_t writeCompressed(void const* data, std::uint32_t size, void* compressStream);
     void throwKeptFailure() const;
-    bool hasKeptFailure() const { return failure_ != nullptr; }
 
     // For callbacks of other kinds: does the action unless something has failed before.
     template <class Action>

@@ -9,7 +9,7 @@ ZuPtr<ZuCompressStream> DeflateCompressStream::create(ZuStream* stream, ZU_COMPR
     if (!stream || (method != ZU_METHOD_DEFLATE && method != ZU_METHOD_DEFLATE64))
         throw ZuException(ZuStatus::invalidArgument);
     ZuPtr<DeflateCompressStream> const result = makeObject<DeflateCompressStream>(method);
-    result->reset(stream, level == 0 ? 5 : std::min<unsigned short>(level, 9), 0);
+    result->reset(stream, level, 0);
     return result;
 }
 
@@ -27,8 +27,9 @@ void DeflateCompressStream::algorithmStart()
     std::uint32_t const size = zuGetBufferSize(method_);
     if (workArea_.size() != size)
         workArea_.allocate(size);
+    std::uint32_t const level = level_ == 0 ? 5 : std::min<std::uint32_t>(level_, 9);
     CompressStream* const parameter = this;
-    if (zudeflate_reset(writeCompressed, workArea_, parameter, level_, method_ == ZU_METHOD_DEFLATE) != 0)
+    if (zudeflate_reset(writeCompressed, workArea_, parameter, level, method_ == ZU_METHOD_DEFLATE) != 0)
         throw ZuException(ZuStatus::codecNotStarted);
     CompressStream::algorithmStart();
 }

@@ -6,7 +6,7 @@
 
 class DeflateCompressStream final : public CompressStream {
 public:
-    // Levels from 1 to 9; 0 means 5.
+    // Levels go from 1 to 9; 0 means 5, here and in reset.
     static ZuPtr<ZuCompressStream> create(ZuStream* stream, ZU_COMPRESS_METHOD method, unsigned short level);
 
     explicit DeflateCompressStream(ZU_COMPRESS_METHOD method) : CompressStream(true), method_(method) {}
