@@ -12,6 +12,11 @@ inline constexpr unsigned int cancelled = 4;
 inline constexpr unsigned int notImplemented = 5;
 inline constexpr unsigned int passwordNeeded = 6;
 inline constexpr unsigned int certificateNeeded = 7;
+inline constexpr unsigned int noPasswordListener = 8;
+// As passwordNeeded, where a certificate would have done too.
+inline constexpr unsigned int passwordOrCertificateNeeded = 9;
+inline constexpr unsigned int noPasswordGiven = 11;
+inline constexpr unsigned int wrongKindOfKey = 54;
 
 inline constexpr unsigned int notSupported = 100;
 inline constexpr unsigned int outOfMemory = 101;
@@ -61,6 +66,7 @@ inline constexpr unsigned int cipherNotStarted = 501;
 inline constexpr unsigned int wrongPassword = 502;
 inline constexpr unsigned int keyNotWrapped = 505;
 inline constexpr unsigned int keyNotUnwrapped = 506;
+inline constexpr unsigned int damagedDecryptionHeader = 507;
 // While decrypting, mostly the wrong key.
 inline constexpr unsigned int transformFailed = 508;
 inline constexpr unsigned int unknownAlgorithm = 509;
@@ -77,9 +83,22 @@ inline constexpr unsigned int missingName = 1010;
 inline constexpr unsigned int tooManyItems = 1011;
 inline constexpr unsigned int emptyArchive = 1012;
 inline constexpr unsigned int replacingFailed = 1013;
+inline constexpr unsigned int damagedArchive = 1100;
+inline constexpr unsigned int damagedLocalHeader = 1101;
+inline constexpr unsigned int damagedDirectory = 1102;
+inline constexpr unsigned int damagedDirectoryEnd = 1103;
+inline constexpr unsigned int unknownMethod = 1106;
+inline constexpr unsigned int notAuthentic = 1107;
+inline constexpr unsigned int newerVersion = 1108;
+inline constexpr unsigned int extraFieldsTooLarge = 1109;
 inline constexpr unsigned int unknownSignatureRecord = 1111;
+inline constexpr unsigned int missingData = 1112;
+inline constexpr unsigned int maskedHeaders = 1113;
 inline constexpr unsigned int unknownEncryptionRecord = 1114;
 inline constexpr unsigned int damagedEncryptionRecord = 1115;
+// Without its end the entries behind an item can't be found.
+inline constexpr unsigned int unknownEndOfData = 1118;
+inline constexpr unsigned int notSigned = 1120;
 
 } // namespace ZuStatus
 

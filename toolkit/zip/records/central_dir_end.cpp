@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr unsigned int endRecordDamaged = 1103;
-
 constexpr unsigned int endSize = 22;
 constexpr unsigned int locatorSize = 20;
 constexpr unsigned int size64 = 56;
@@ -150,7 +148,7 @@ void ZipCentralDirEnd::load(ZuStream* stream, unsigned int tailLength)
     unsigned int const before = hasRoom ? locatorSize : 0;
     if (hasRoom)
         stream->seek(-static_cast<long long>(locatorSize), ZU_SEEK_CURRENT);
-    ZuBuffer const tail = readExactly(stream, before + tailLength, endRecordDamaged);
+    ZuBuffer const tail = readExactly(stream, before + tailLength, ZuStatus::damagedDirectoryEnd);
     readZip32(tail.bytes() + before, tailLength, true);
     if (hasRoom) {
         recordSegment_ = segment_;
@@ -173,16 +171,16 @@ bool ZipCentralDirEnd::readLocated64(ZuStream* stream, unsigned int segment, uns
                                      unsigned long long limit)
 {
     if (offset > static_cast<unsigned long long>(INT64_MAX))
-        throw ZuException(endRecordDamaged);
+        throw ZuException(ZuStatus::damagedDirectoryEnd);
     stream->seek(offset, ZU_SEEK_BEGIN, segment);
-    ZuBuffer const prefix = readExactly(stream, prefix64, endRecordDamaged);
+    ZuBuffer const prefix = readExactly(stream, prefix64, ZuStatus::damagedDirectoryEnd);
     if (loadLittleEndian<std::uint32_t>(prefix.bytes()) != signature64)
         return false;
     auto const size = loadLittleEndian<std::uint64_t>(prefix.bytes() + 4);
     // The record may grow in later versions, but never past its locator.
     if (size > max64 - prefix64 || offset + prefix64 > limit || size > limit - offset - prefix64)
-        throw ZuException(endRecordDamaged);
-    ZuBuffer const record = readExactly(stream, size, endRecordDamaged);
+        throw ZuException(ZuStatus::damagedDirectoryEnd);
+    ZuBuffer const record = readExactly(stream, size, ZuStatus::damagedDirectoryEnd);
     readZip64(record.bytes(), record.size());
     return true;
 }
@@ -191,7 +189,7 @@ void ZipCentralDirEnd::readZip32(unsigned char const* data, unsigned int length,
 {
     Fields fields{data, length};
     if (checkSignature && fields.take32() != signature)
-        throw ZuException(endRecordDamaged);
+        throw ZuException(ZuStatus::damagedDirectoryEnd);
     segment_ = fields.take16();
     directorySegment_ = fields.take16();
     segmentItemCount_ = fields.take16();
@@ -245,20 +243,20 @@ void ZipCentralDirEnd::readComment(unsigned char const* data, unsigned int lengt
 void ZipCentralDirEnd::readStream(ZuStream* stream, bool zip64)
 {
     if (zip64) {
-        ZuBuffer const sizeField = readExactly(stream, 8, endRecordDamaged);
+        ZuBuffer const sizeField = readExactly(stream, 8, ZuStatus::damagedDirectoryEnd);
         auto const size = loadLittleEndian<std::uint64_t>(sizeField.bytes());
         if (size > max64 - prefix64)
-            throw ZuException(endRecordDamaged);
-        ZuBuffer const record = readExactly(stream, size, endRecordDamaged);
+            throw ZuException(ZuStatus::damagedDirectoryEnd);
+        ZuBuffer const record = readExactly(stream, size, ZuStatus::damagedDirectoryEnd);
         readZip64(record.bytes(), record.size());
-        ZuBuffer const rest = readExactly(stream, locatorSize + endSize, endRecordDamaged);
+        ZuBuffer const rest = readExactly(stream, locatorSize + endSize, ZuStatus::damagedDirectoryEnd);
         commentLength_ = loadLittleEndian<std::uint16_t>(rest.bytes() + locatorSize + 20);
     } else {
-        ZuBuffer const record = readExactly(stream, endSize - 4, endRecordDamaged);
+        ZuBuffer const record = readExactly(stream, endSize - 4, ZuStatus::damagedDirectoryEnd);
         readZip32(record.bytes(), record.size(), false);
         commentLength_ = loadLittleEndian<std::uint16_t>(record.bytes() + 16);
     }
-    ZuBuffer const comment = readExactly(stream, commentLength_, endRecordDamaged);
+    ZuBuffer const comment = readExactly(stream, commentLength_, ZuStatus::damagedDirectoryEnd);
     readComment(comment.bytes(), comment.size());
 }
 

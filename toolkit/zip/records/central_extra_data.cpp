@@ -9,7 +9,6 @@
 namespace {
 
 constexpr int sizeWidth = 4;
-constexpr unsigned int fieldsDontFit = 1109;
 
 } // namespace
 
@@ -24,7 +23,7 @@ void ZipCentralExtraData::addExtraField(unsigned short id, unsigned char const* 
     unsigned int newLength = 0;
     unsigned char* const block = zuAddExtraField(data_.bytes(), length_, id, size, data, newLength, sizeWidth);
     if (!block)
-        throw ZuException(fieldsDontFit);
+        throw ZuException(ZuStatus::extraFieldsTooLarge);
     data_.assign(block, newLength, false);
     length_ = newLength;
 }
@@ -34,7 +33,7 @@ void ZipCentralExtraData::appendExtraField(unsigned short id, unsigned char cons
     unsigned int newLength = 0;
     unsigned char* const block = zuAppendExtraField(data_.bytes(), length_, id, size, data, newLength, sizeWidth);
     if (!block)
-        throw ZuException(fieldsDontFit);
+        throw ZuException(ZuStatus::extraFieldsTooLarge);
     data_.assign(block, newLength, false);
     length_ = newLength;
 }
@@ -62,10 +61,9 @@ unsigned int ZipCentralExtraData::save(void* data, unsigned int size, unsigned i
 
 unsigned int ZipCentralExtraData::read(ZuStream* stream, unsigned int size)
 {
-    constexpr unsigned int directoryDamaged = 1102;
     if (!stream || size == 0)
         throw ZuException(ZuStatus::invalidArgument);
-    data_ = readExactly(stream, size, directoryDamaged);
+    data_ = readExactly(stream, size, ZuStatus::damagedDirectory);
     length_ = data_.size();
     return length_;
 }

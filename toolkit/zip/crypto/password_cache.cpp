@@ -1,0 +1,48 @@
+#include "zip/crypto/password_cache.h"
+
+#include <Brimcore/crypto/crypto_provider.h>
+
+#include <array>
+
+namespace {
+
+// The same call masks and unmasks.
+void applyMask(SimpleSecureBuffer& password)
+{
+    static std::array<unsigned char, 256> const mask = [] {
+        std::array<unsigned char, 256> bytes;
+        zuGetDefaultProvider()->getRandom(bytes.data(), bytes.size());
+        return bytes;
+    }();
+    for (unsigned int i = 0; i < password.size(); ++i)
+        password.bytes()[i] ^= mask[(i + password.size()) % mask.size()];
+}
+
+} // namespace
+
+void PasswordCache::addItem(SimpleSecureBuffer const& password)
+{
+    if (password.size() == 0)
+        throw ZuException(ZuStatus::invalidArgument);
+    SimpleSecureBuffer masked = password;
+    applyMask(masked);
+    std::lock_guard const lock(mutex_);
+    masked_.push_back(std::move(masked));
+}
+
+unsigned int PasswordCache::getItemCount()
+{
+    std::lock_guard const lock(mutex_);
+    return masked_.size();
+}
+
+SimpleSecureBuffer PasswordCache::getItem(unsigned int index)
+{
+    SimpleSecureBuffer password;
+    {
+        std::lock_guard const lock(mutex_);
+        password = masked_.at(index);
+    }
+    applyMask(password);
+    return password;
+}

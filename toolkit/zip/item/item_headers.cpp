@@ -1,0 +1,324 @@
+#include "zip/item/zip_archive_item.h"
+#include "zip/records/little_endian.h"
+
+#include <Brimcore/foundation/text_conversion.h>
+#include <Brimcore/zip/extra_field.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+namespace {
+
+constexpr unsigned int localSize = 30;
+constexpr unsigned int centralSize = 46;
+constexpr unsigned long long limit32 = 0xFFFFFFFF;
+constexpr unsigned int limit16 = 0xFFFF;
+constexpr unsigned int fieldHeader = 4;
+
+bool isAscii(std::string_view text)
+{
+    return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+}
+
+// Names on a disk may hold bytes that aren't UTF-8; as text they come back as U+DC80 to U+DCFF.
+bool hasForeignBytes(std::wstring_view text)
+{
+    return std::ranges::any_of(text, [](wchar_t c) { return c >= 0xDC80 && c <= 0xDCFF; });
+}
+
+std::string hexadecimal(unsigned long long number)
+{
+    std::array<char, 16> digits;
+    return {digits.data(), std::to_chars(digits.data(), digits.data() + digits.size(), number, 16).ptr};
+}
+
+template <class Bytes>
+unsigned char* storeBytes(unsigned char* to, Bytes const& bytes)
+{
+    return std::copy(bytes.begin(), bytes.end(), to);
+}
+
+std::uint32_t size32(unsigned long long size)
+{
+    return static_cast<std::uint32_t>(std::min(size, limit32));
+}
+
+void checkLengths(ZipArchiveItem::HeaderInfo const& info)
+{
+    if (info.name.size() > limit16 || info.comment.size() > limit16)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (info.zip64Length + info.extra.size() > limit16)
+        throw ZuException(ZuStatus::extraFieldsTooLarge);
+}
+
+} // namespace
+
+// UTF-8 is marked as such unless the text is plain ASCII. Unmarked it must stay where it isn't valid: tools that believe
+// the mark refuse the whole archive.
+void ZipArchiveItem::chooseTextEncoding(unsigned int codePage)
+{
+    ZuString name;
+    getFullName(name, nullptr, true);
+    bool const foreign = hasForeignBytes(name.view()) || hasForeignBytes(comment_.view());
+    bool const marked = codePage == zuCodePageUtf8 || (generalFlags_ & ZipGeneralFlag::utf8) ||
+                        !isAscii(nativeFromWide(name.view())) || !isAscii(nativeFromWide(comment_.view()));
+    setGeneralFlags(marked && !foreign ? ZipGeneralFlag::utf8 : 0, ZipGeneralFlag::utf8);
+}
+
+std::string ZipArchiveItem::storedName()
+{
+    ZuString name;
+    getFullName(name, nullptr, true);
+    return nativeFromWide(name.view());
+}
+
+unsigned short ZipArchiveItem::getZip64Size(bool central, unsigned int addend, unsigned int headerFlags) const
+{
+    bool const all = headerFlags & ZipHeaderFlag::zip64;
+    unsigned int size = 0;
+    if (central) {
+        size = all ? 28
+                   : 8 * ((size_ >= limit32) + (compressSize_ >= limit32) + (streamOffset_ >= limit32)) +
+                         4 * (streamSegment_ >= limit16);
+    } else if (all) {
+        size = 16;
+    } else if (size_ + addend >= limit32 || size_ + addend < size_) {
+        size = (headerFlags & ZipHeaderFlag::masked) ? 8 : 16;
+    }
+    return size == 0 ? 0 : size + fieldHeader;
+}
+
+unsigned char* ZipArchiveItem::writeZip64(unsigned char* to, unsigned short length, bool central,
+                                          unsigned int headerFlags) const
+{
+    if (length <= fieldHeader)
+        throw ZuException(ZuStatus::invalidArgument);
+    to = storeLittleEndian(to, ZipExtraField::zip64);
+    to = storeLittleEndian<std::uint16_t>(to, length - fieldHeader);
+    bool const all = headerFlags & ZipHeaderFlag::zip64;
+    if (!central) {
+        if (all || !(headerFlags & ZipHeaderFlag::masked))
+            to = storeLittleEndian(to, (headerFlags & ZipHeaderFlag::masked) ? 0 : size_);
+        return storeLittleEndian(to, compressSize_);
+    }
+    for (unsigned long long const value : {size_, compressSize_, streamOffset_}) {
+        if (all || value >= limit32)
+            to = storeLittleEndian(to, value);
+    }
+    return all || streamSegment_ >= limit16 ? storeLittleEndian(to, streamSegment_) : to;
+}
+
+// Of the item's own fields a local header repeats little. But some tools heed the mark of UTF-8 only in headers that
+// have any field at all.
+void ZipArchiveItem::collectLocalExtra(std::vector<unsigned char>& out)
+{
+    bool const marked = generalFlags_ & ZipGeneralFlag::utf8;
+    if (marked && findExtraField(ZipExtraField::ntfs).empty() && findExtraField(ZipExtraField::unixData).empty()) {
+        unsigned int const flags = flags_;
+        ZuStat dates(nullptr, 0);
+        dates.setModifyDate(modifyDate_);
+        setExtraNTFS(dates);
+        flags_ = flags;
+    }
+    unsigned int remaining = extraLength_;
+    unsigned char const* block = extraData_.bytes();
+    unsigned short id = 0, size = 0;
+    while (unsigned char const* const data = parseExtraField(block, id, size, remaining)) {
+        bool const times = id == ZipExtraField::ntfs || id == ZipExtraField::unixData;
+        if (id == ZipExtraField::finder || (marked && times))
+            out.insert(out.end(), block, data + size);
+        block = data + size;
+        remaining -= size;
+    }
+}
+
+unsigned int ZipArchiveItem::getLocalHeaderSize(HeaderInfo& info, unsigned short extraMode, unsigned int addend,
+                                                unsigned int headerFlags, unsigned int codePage)
+{
+    resolvePending();
+    if (modifyDate_ == ZuDate())
+        setDate(ZuDate::currentTime(), ZU_DATE_MODIFY);
+    chooseTextEncoding(codePage);
+    bool const masked = headerFlags & ZipHeaderFlag::masked;
+    info = HeaderInfo{.name = masked ? hexadecimal(secondOffset_) : storedName(),
+                      .comment = {},
+                      .extra = {},
+                      .zip64Length = getZip64Size(false, addend, headerFlags),
+                      .extraMode = extraMode,
+                      .headerFlags = headerFlags};
+    if (!masked && (extraMode & ZipExtraMode::central)) {
+        if (extraMode & ZipExtraMode::local)
+            info.extra.assign(extra().begin(), extra().end());
+        else
+            collectLocalExtra(info.extra);
+    }
+    checkLengths(info);
+    return info.totalSize = localSize + info.name.size() + info.extra.size() + info.zip64Length;
+}
+
+void ZipArchiveItem::writeLocalHeader(ZuStream* stream, HeaderInfo const& info)
+{
+    if (!stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    // The data have outgrown the room that was measured for their sizes.
+    if (info.zip64Length == 0 && (size_ >= limit32 || compressSize_ >= limit32))
+        throw ZuException(ZuStatus::writeTooLarge);
+    setStreamPosition(stream->tell(), stream->getSegment(), 0);
+
+    std::array<unsigned char, 1024> small;
+    std::vector<unsigned char> large(info.totalSize > small.size() ? info.totalSize : 0);
+    unsigned char* const header = large.empty() ? small.data() : large.data();
+    bool const masked = info.headerFlags & ZipHeaderFlag::masked;
+    bool const zip64 = info.zip64Length != 0;
+    unsigned char* to = storeLittleEndian(header, zipLocalSignature);
+    to = storeLittleEndian(to, versionNeeded_);
+    to = storeLittleEndian<std::uint16_t>(to, generalFlags_ | (masked ? ZipGeneralFlag::masked : 0));
+    to = storeLittleEndian<std::uint16_t>(to, method_);
+    to = storeLittleEndian<std::uint32_t>(to, masked ? 0 : getRawDosDateTime());
+    to = storeLittleEndian<std::uint32_t>(to, masked ? 0 : checkSum_);
+    to = storeLittleEndian(to, zip64 ? size32(limit32) : size32(compressSize_));
+    to = storeLittleEndian(to, masked ? 0 : zip64 ? size32(limit32) : size32(size_));
+    to = storeLittleEndian<std::uint16_t>(to, info.name.size());
+    to = storeLittleEndian<std::uint16_t>(to, info.zip64Length + info.extra.size());
+    to = storeBytes(to, info.name);
+    if (zip64)
+        to = writeZip64(to, info.zip64Length, false, info.headerFlags);
+    storeBytes(to, info.extra);
+    if (stream->write(header, info.totalSize) != info.totalSize)
+        throw ZuException(ZuStatus::shortWrite);
+}
+
+void ZipArchiveItem::writeMeasured(ZuStream* stream, HeaderInfo const& info)
+{
+    if (info.headerFlags & ZipHeaderFlag::reserve) {
+        if (!stream->reserve(info.totalSize, 1))
+            throw ZuException(ZuStatus::shortWrite);
+        stream->seek(-static_cast<long long>(info.totalSize), ZU_SEEK_CURRENT, zuCurrentSegment);
+    }
+    writeLocalHeader(stream, info);
+}
+
+void ZipArchiveItem::writeLocalHeader(ZuStream* stream, unsigned short extraMode, unsigned int headerFlags,
+                                      unsigned int codePage)
+{
+    if (!stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    HeaderInfo info;
+    // The sizes are final, so what is compressed needs its room too.
+    unsigned int const addend = compressSize_ >= limit32 ? limit32 : 0;
+    getLocalHeaderSize(info, extraMode, addend, headerFlags, codePage);
+    writeMeasured(stream, info);
+}
+
+void ZipArchiveItem::writeLocalHeaderExtra(ZuStream* stream, std::span<unsigned char const> extra,
+                                           unsigned int headerFlags, unsigned int codePage)
+{
+    if (!stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    HeaderInfo info;
+    unsigned int const addend = compressSize_ >= limit32 ? limit32 : 0;
+    getLocalHeaderSize(info, 0, addend, headerFlags, codePage);
+    if (!(headerFlags & ZipHeaderFlag::masked)) {
+        info.extra.assign(extra.begin(), extra.end());
+        info.extra.resize(zuDelExtraField(info.extra.data(), ZipExtraField::zip64, info.extra.size(), 2));
+        if (info.extra.empty() && (generalFlags_ & ZipGeneralFlag::utf8))
+            collectLocalExtra(info.extra);
+        info.totalSize += info.extra.size();
+        checkLengths(info);
+    }
+    writeMeasured(stream, info);
+}
+
+unsigned int ZipArchiveItem::getCentralHeaderSize(HeaderInfo& info, unsigned short extraMode, unsigned int headerFlags,
+                                                  unsigned int)
+{
+    resolvePending();
+    info = HeaderInfo{.name = storedName(),
+                      .comment = nativeFromWide(comment_.view()),
+                      .extra = {},
+                      .zip64Length = getZip64Size(true, 0, headerFlags),
+                      .extraMode = extraMode,
+                      .headerFlags = headerFlags};
+    if (extraMode & ZipExtraMode::central)
+        info.extra.assign(extra().begin(), extra().end());
+    checkLengths(info);
+    return info.totalSize =
+               centralSize + info.name.size() + info.extra.size() + info.zip64Length + info.comment.size();
+}
+
+unsigned char* ZipArchiveItem::writeCentralHeader(unsigned char* to, HeaderInfo const& info)
+{
+    bool const all = info.headerFlags & ZipHeaderFlag::zip64;
+    auto const value32 = [&](unsigned long long value) { return size32(all ? limit32 : value); };
+    to = storeLittleEndian(to, zipCentralSignature);
+    to = storeLittleEndian(to, versionMadeBy_);
+    to = storeLittleEndian(to, versionNeeded_);
+    to = storeLittleEndian(to, generalFlags_);
+    to = storeLittleEndian<std::uint16_t>(to, method_);
+    to = storeLittleEndian(to, getRawDosDateTime());
+    to = storeLittleEndian(to, checkSum_);
+    to = storeLittleEndian(to, value32(compressSize_));
+    to = storeLittleEndian(to, value32(size_));
+    to = storeLittleEndian<std::uint16_t>(to, info.name.size());
+    to = storeLittleEndian<std::uint16_t>(to, info.zip64Length + info.extra.size());
+    to = storeLittleEndian<std::uint16_t>(to, info.comment.size());
+    to = storeLittleEndian<std::uint16_t>(to, all ? limit16 : std::min(streamSegment_, limit16));
+    to = storeLittleEndian(to, internalAttributes_);
+    to = storeLittleEndian(to, attributes_);
+    to = storeLittleEndian(to, value32(streamOffset_));
+    to = storeBytes(to, info.name);
+    if (info.zip64Length != 0)
+        to = writeZip64(to, info.zip64Length, true, info.headerFlags);
+
+    unsigned char* const extra = to;
+    to = storeBytes(to, info.extra);
+    // How far a signature was checked is not for others to believe.
+    unsigned int remaining = info.extra.size(), size = 0;
+    unsigned short id = 0;
+    for (unsigned char const* block = extra;
+         unsigned char const* const data = zuParseExtraField(block, id, size, remaining, 2);) {
+        if (id == ZipExtraField::signature && size >= 2)
+            extra[data + 1 - extra] = 0;
+        block = data + size;
+        remaining -= size;
+    }
+    to = storeBytes(to, info.comment);
+
+    constexpr unsigned int states = 0xF;
+    flags_ = (flags_ & ~states) | ZuItemFlag::unchanged;
+    resetFlags();
+    return to;
+}
+
+void ZipArchiveItem::setVersion(unsigned short minimum)
+{
+    constexpr unsigned short versionOfWriter = 65;
+    constexpr unsigned int volumeLabel = 0x08;
+
+    unsigned int version = std::max<unsigned int>(minimum, 10);
+    auto const atLeast = [&](bool condition, unsigned int bound) {
+        if (condition)
+            version = std::max(version, bound);
+    };
+    atLeast(versionMadeBy_ < 0x100 && (attributes_ & volumeLabel), 11);
+    if (flags_ & ZuItemFlag::folder) {
+        method_ = ZU_METHOD_STORE;
+        setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
+        atLeast(true, 20);
+    }
+    atLeast(method_ == ZU_METHOD_DEFLATE, 20);
+    atLeast(method_ == ZU_METHOD_DEFLATE64, 21);
+    atLeast(method_ == ZU_METHOD_KVD_IMPLODE, 25);
+    atLeast(method_ == 11, 50);
+    atLeast(method_ == ZU_METHOD_BZIP2, 46);
+    atLeast(method_ == ZU_METHOD_LZMA || method_ == ZU_METHOD_PPMD, 63);
+    atLeast(isStrongEncrypted(), 50);
+    atLeast(isStrongEncrypted() && minimum == 10, versionNeeded_);
+    atLeast(isEncrypted() && !isStrongEncrypted(), 20);
+    atLeast(isPatched(), 27);
+    atLeast(size_ >= limit32 || compressSize_ >= limit32, 45);
+    atLeast(flags_ & ZipItemFlag::alternateStream, 64);
+    versionNeeded_ = version;
+    versionMadeBy_ = versionOfWriter;
+}

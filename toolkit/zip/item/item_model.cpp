@@ -1,0 +1,400 @@
+#include "zip/item/alt_stream_iterator.h"
+
+#include <Brimcore/archive/options/item_options.h>
+#include <Brimcore/crypto/crypto_provider.h>
+
+#include <algorithm>
+
+namespace {
+
+constexpr unsigned int hardLinkMark = 0x0800;
+constexpr unsigned int symbolicLinkMark = 0x0400;
+constexpr unsigned int newFolderMode = 040777;
+constexpr unsigned short textAttribute = 0x0001;
+constexpr unsigned short foreignSignature = 0x0004;
+
+unsigned short levelFlags(ZU_COMPRESS_METHOD method, unsigned short level)
+{
+    if (method != ZU_METHOD_DEFLATE && method != ZU_METHOD_DEFLATE64 && method != ZU_METHOD_BZIP2)
+        return 0;
+    return level == 9 ? 0x2 : level == 2 ? 0x4 : level == 1 ? 0x6 : 0;
+}
+
+} // namespace
+
+ZuPtr<ZipArchiveItem> ZipArchiveItem::create(ZipArchiveItem& other)
+{
+    other.resolvePending();
+    ZuPtr<ZipArchiveItem> item = create();
+    item->copy(other);
+    item->flags_ |= ZipItemFlag::copied;
+    item->secondOffset_ = other.secondOffset_;
+    item->secondSegment_ = other.secondSegment_;
+    item->method_ = other.method_;
+    item->checkSum_ = other.checkSum_;
+    item->versionMadeBy_ = other.versionMadeBy_;
+    item->versionNeeded_ = other.versionNeeded_;
+    item->internalAttributes_ = other.internalAttributes_;
+    item->headerDateValid_ = other.headerDateValid_;
+    item->headerDate_ = other.headerDate_;
+    item->comment_ = other.comment_;
+    item->setExtra(other.extra());
+    item->streamKind_ = other.streamKind_;
+    item->generalFlags_ = other.generalFlags_;
+    // In traditional encryption the flag tells against which field the password is checked.
+    if ((other.generalFlags_ & strongFlags) != ZipGeneralFlag::encrypted)
+        item->generalFlags_ &= ~ZipGeneralFlag::descriptor;
+    return item;
+}
+
+ZipArchiveItem::~ZipArchiveItem()
+{
+    for (ZuPtr<ZipArchiveItem> const& stream : streams_)
+        stream->mainItem_ = nullptr;
+}
+
+void* ZipArchiveItem::getInterface(unsigned int id)
+{
+    if (id == zuInterfaceNumber<ZuItemCollection>)
+        return streams_.empty() ? nullptr : static_cast<ZuItemCollection*>(this);
+    return partOf<ZuArchiveItem, ZuArchiveItemUpdate, BaseArchiveItem, ZipArchiveItem, ZuZipArchiveItem,
+                  ZuSignatureList, ZuSHLink>(this, id);
+}
+
+unsigned int ZipArchiveItem::getAttributes()
+{
+    if (internalAttributes_ & foreignSignature)
+        return attributes_ & 0xFF;
+    if (attributes_ <= 0xFFFF)
+        attributes_ |= zuFileNameConvertAttributes(attributes_, ZU_OS_DOS, ZU_OS_UNIX) << 16;
+    return attributes_;
+}
+
+wchar_t const* ZipArchiveItem::getCompressMethodName(ZuString& out, unsigned int)
+{
+    ZU_COMPRESS_METHOD const method = getCompressMethodID();
+    out = ZuCompressMethod::getName(method);
+    if (method == ZU_METHOD_DEFLATE || method == ZU_METHOD_DEFLATE64) {
+        wchar_t const letter[] = {L"NXFS"[(generalFlags_ & ZipGeneralFlag::level) >> 1], 0};
+        out.append(letter);
+    }
+    return out;
+}
+
+wchar_t const* ZipArchiveItem::getEncryptMethodName(ZuString& out, unsigned int)
+{
+    unsigned int keyBits = 0;
+    unsigned int const method = getEncryptMethod(&keyBits, nullptr);
+    if (method == ZU_ENCRYPT_NONE)
+        out = L"";
+    else
+        out = method == ZU_ENCRYPT_TRADITIONAL ? L"Traditional" : zuGetCryptoAlgName(method, keyBits);
+    return out;
+}
+
+ZuArchiveFolder* ZipArchiveItem::getParentFolder()
+{
+    return mainItem_ ? mainItem_->getParentFolder() : parent_;
+}
+
+bool ZipArchiveItem::getFullName(ZuString& out, ZuArchiveFolder* upTo, bool reset)
+{
+    if (!mainItem_)
+        return BaseArchiveItem::getFullName(out, upTo, reset);
+    ZuString mainName;
+    bool const toTheTop = mainItem_->getFullName(mainName, upTo, true);
+    ZuString streamName;
+    zuAltStreamMakeName(streamName, mainName, streamKind_, name_);
+    if (reset)
+        out = streamName;
+    else
+        out.append(streamName);
+    return toTheTop;
+}
+
+void ZipArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder* relativeTo)
+{
+    constexpr unsigned short fullName = 0x1, shiftToDosTime = 0x2, dosOnly = 0x4;
+
+    unsigned short const wanted = stat.getUsageMask();
+    stat.setUsageMask(ZuStatField::name);
+    if (mode & fullName)
+        getFullName(stat.getName(), relativeTo, true);
+    else
+        stat.getName() = getName();
+    if (wanted & ZuStatField::attributes)
+        stat.setAttributes(getAttributes());
+    if (wanted & ZuStatField::size)
+        stat.setSize(size_);
+    if (wanted & ZuStatField::comment)
+        stat.setComment(comment_);
+    if (mode & dosOnly) {
+        stat.setModifyDate(modifyDate_);
+        return;
+    }
+    if (!getExtraNTFS(wanted, stat) && !getExtraUnix(wanted, stat)) {
+        if (wanted & ZuStatField::modifyDate)
+            stat.setModifyDate(modifyDate_);
+        return;
+    }
+    if (!(mode & shiftToDosTime) || !stat.knows(ZuStatField::modifyDate))
+        return;
+    ZuDateSpan const difference = stat.getModifyDate() - modifyDate_;
+    if (difference.getTotalHours() == 0)
+        return;
+    stat.setModifyDate(stat.getModifyDate() - difference);
+    if (stat.knows(ZuStatField::createDate))
+        stat.setCreateDate(stat.getCreateDate() - difference);
+    if (stat.knows(ZuStatField::accessDate))
+        stat.setAccessDate(stat.getAccessDate() - difference);
+}
+
+void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
+{
+    constexpr unsigned short dosOnly = 0x4;
+    constexpr unsigned int dosAttributes = 0x3F;
+
+    if (stat.knows(ZuStatField::name))
+        name_ = stat.getName();
+    if (stat.knows(ZuStatField::attributes))
+        setAttributes((mode & dosOnly) ? stat.getAttributes() & dosAttributes : stat.getAttributes());
+    if (stat.knows(ZuStatField::size))
+        size_ = stat.getSize();
+    if (stat.knows(ZuStatField::comment))
+        comment_ = stat.getComment();
+    if (stat.knows(ZuStatField::modifyDate))
+        setDate(stat.getModifyDate(), ZU_DATE_MODIFY);
+    if (modifyDate_ == ZuDate())
+        setDate(ZuDate::currentTime(), ZU_DATE_MODIFY);
+    if (!(mode & dosOnly)) {
+        constexpr unsigned short unixFields =
+            ZuStatField::groupId | ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
+        if (stat.knows(unixFields))
+            setExtraUnix(stat);
+        else
+            setExtraNTFS(stat);
+    }
+    if (stat.knows(ZuStatField::linkName) && !stat.getLinkName().empty()) {
+        if (!stat.isFolder() && stat.getLinkCount() >= 2)
+            setAttributes(stat.getAttributes() | hardLinkMark);
+        else if (!stat.isFolder())
+            setAttributes(stat.getAttributes() | symbolicLinkMark);
+    }
+    flags_ |= ZipItemFlag::changed;
+}
+
+void ZipArchiveItem::setDate(ZuDate const& date, ZU_DATE_TYPE type)
+{
+    if (type == ZU_DATE_MODIFY)
+        headerDateValid_ = false;
+    BaseArchiveItem::setDate(date, type);
+}
+
+unsigned int ZipArchiveItem::getRawDosDateTime() const
+{
+    return headerDateValid_ ? headerDate_ : modifyDate_.getDosDateTime();
+}
+
+unsigned long long ZipArchiveItem::getStreamOffset(unsigned short stream)
+{
+    return (stream & secondPosition) ? secondOffset_ : streamOffset_;
+}
+
+unsigned int ZipArchiveItem::getStreamSegment(unsigned short stream)
+{
+    return (stream & secondPosition) ? secondSegment_ : streamSegment_;
+}
+
+void ZipArchiveItem::setStreamPosition(unsigned long long offset, unsigned int segment, unsigned short stream)
+{
+    if (stream & secondPosition) {
+        secondOffset_ = offset;
+        secondSegment_ = segment;
+    } else {
+        streamOffset_ = offset;
+        streamSegment_ = segment;
+    }
+}
+
+unsigned int ZipArchiveItem::getUsageMask()
+{
+    constexpr unsigned int all = 0x3F007F, withoutSizes = 0x3A005F;
+    bool const waits = (generalFlags_ & ZipGeneralFlag::descriptor) && compressSize_ == 0xFFFFFFFF &&
+                       size_ == 0xFFFFFFFF && checkSum_ == 0 && secondOffset_ == 0 && secondSegment_ == 0;
+    return waits ? withoutSizes : all;
+}
+
+void ZipArchiveItem::setCompressMethodID(ZU_COMPRESS_METHOD method)
+{
+    method_ = method;
+    flags_ = (flags_ & ~ZuItemFlag::compressed) | (method != ZU_METHOD_STORE ? ZuItemFlag::compressed : 0);
+}
+
+void ZipArchiveItem::setCompressMethod(ZuCompressMethod const& method)
+{
+    setCompressMethodID(method.getMethodID());
+    setGeneralFlags(levelFlags(method.getMethodID(), method.getLevel()), ZipGeneralFlag::level);
+}
+
+void ZipArchiveItem::setEncryptMethod(ZU_ENCRYPT_METHOD method, unsigned int, unsigned int)
+{
+    unsigned short const bits = method == ZU_ENCRYPT_NONE          ? 0
+                                : method == ZU_ENCRYPT_TRADITIONAL ? +ZipGeneralFlag::encrypted
+                                                                   : +strongFlags;
+    setGeneralFlags(bits, strongFlags);
+    flags_ = (flags_ & ~ZuItemFlag::encrypted) | (bits != 0 ? ZuItemFlag::encrypted : 0);
+}
+
+void ZipArchiveItem::setOptions(ZuItemOptions* options)
+{
+    constexpr unsigned short encryptCopies = 0x1000, compressCopies = 0x2000;
+
+    if (!options)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (flags_ & ZuItemFlag::folder) {
+        method_ = ZU_METHOD_STORE;
+        generalFlags_ &= ~strongFlags;
+        internalAttributes_ &= ~textAttribute;
+        return;
+    }
+    unsigned short const copyOptions = (flags_ & ZipItemFlag::copied) ? options->getOptionFlags() : 0xFFFF;
+    if (copyOptions & compressCopies)
+        setCompressMethod(options->getCompressMethod());
+    if (copyOptions & encryptCopies) {
+        ZU_ENCRYPT_METHOD const method = options->getEncryptMethod(nullptr, nullptr);
+        if (method != ZU_ENCRYPT_NONE)
+            generalFlags_ |= method == ZU_ENCRYPT_TRADITIONAL ? ZipGeneralFlag::encrypted : strongFlags;
+    }
+    setGeneralFlags((flags_ & ZipItemFlag::alternateStream) ? ZipGeneralFlag::alternateStream : 0,
+                    ZipGeneralFlag::alternateStream);
+}
+
+void ZipArchiveItem::setContentType(ZU_CONTENT_TYPE type)
+{
+    if (type == ZU_CONTENT_TEXT)
+        setFlags(ZuItemFlag::text, 0);
+    else if (type == ZU_CONTENT_BINARY || type == ZU_CONTENT_DETECT)
+        setFlags(0, ZuItemFlag::text);
+}
+
+unsigned int ZipArchiveItem::setFlags(unsigned int bits, unsigned int mask)
+{
+    BaseArchiveItem::setFlags(bits, mask);
+    if (bits & ZuItemFlag::folder) {
+        method_ = ZU_METHOD_STORE;
+        unsigned int const mode = attributes_ < 0x10000 ? newFolderMode : 0040000;
+        attributes_ |= ZuAttribute::folder | mode << 16;
+    }
+    if (bits & ZuItemFlag::text)
+        internalAttributes_ |= textAttribute;
+    else if (mask & ZuItemFlag::text)
+        internalAttributes_ &= ~textAttribute;
+    return flags_;
+}
+
+void ZipArchiveItem::resetFlags()
+{
+    flags_ &= ~(ZuItemFlag::compressed | ZuItemFlag::encrypted | ZuItemFlag::authenticated | ZuItemFlag::text |
+                ZipItemFlag::changed | ZipItemFlag::alternateStream | ZuItemFlag::alternateStreams);
+    if (method_ != ZU_METHOD_STORE)
+        flags_ |= ZuItemFlag::compressed;
+    if (isEncrypted())
+        flags_ |= ZuItemFlag::encrypted;
+    if ((internalAttributes_ & foreignSignature) || findExtraField(ZipExtraField::signature).data())
+        flags_ |= ZuItemFlag::authenticated;
+    if (internalAttributes_ & textAttribute)
+        flags_ |= ZuItemFlag::text;
+    if (streamKind_ == ZU_ALT_NTFS_STREAM || streamKind_ == ZU_ALT_RESOURCE_FORK)
+        flags_ |= ZipItemFlag::alternateStream;
+    if (streamKind_ == 0 && !streams_.empty())
+        flags_ |= ZuItemFlag::alternateStreams;
+}
+
+unsigned int ZipArchiveItem::isLink()
+{
+    constexpr unsigned int typeMask = 0170000, symbolicLink = 0120000;
+
+    if (attributes_ <= 0xFFFF)
+        return ZU_LINK_NONE;
+    unsigned int const kind = (attributes_ & hardLinkMark)                       ? ZU_LINK_HARD
+                              : (attributes_ >> 16 & typeMask) == symbolicLink ? ZU_LINK_SYMBOLIC
+                                                                                 : ZU_LINK_NONE;
+    bool const hasTarget = findExtraField(ZipExtraField::infoZipUnix1).data() ||
+                           findExtraField(ZipExtraField::infoZipUnix2).data() ||
+                           findExtraField(ZipExtraField::infoZipUnix3).data() ||
+                           findExtraField(ZipExtraField::unixData).size() > 12;
+    return hasTarget ? kind : +ZU_LINK_NONE;
+}
+
+unsigned int ZipArchiveItem::getLinkInfo(ZuString& target)
+{
+    ZuStat stat(nullptr, 0);
+    getExtraUnix(ZuStatField::linkCount | ZuStatField::linkName, stat);
+    target = stat.getLinkName();
+    if (target.empty())
+        return ZU_LINK_NONE;
+    return stat.getLinkCount() >= 2 ? ZU_LINK_HARD : ZU_LINK_SYMBOLIC;
+}
+
+ZuArchiveItem* ZipArchiveItem::getLinkedItem(unsigned int allowContaining)
+{
+    ZuArchiveItem* const target = findLinkedItem(this);
+    return allowContaining || !isParent(this, target) ? target : nullptr;
+}
+
+unsigned int ZipArchiveItem::addAltStream(ZipArchiveItem* stream, unsigned int kind)
+{
+    if (!stream || (flags_ & ZipItemFlag::alternateStream))
+        throw ZuException(ZuStatus::invalidArgument);
+    auto const place = std::ranges::find_if(streams_, [&](ZuPtr<ZipArchiveItem> const& other) {
+        return ZuString::compare(other->name_, stream->name_) >= 0;
+    });
+    if (place != streams_.end() && (*place)->name_ == stream->name_)
+        throw ZuException(ZuStatus::invalidArgument);
+    streams_.insert(place, stream);
+    stream->mainItem_ = this;
+    resetFlags();
+    stream->streamKind_ = kind;
+    stream->resetFlags();
+    return 1;
+}
+
+void ZipArchiveItem::removeAltStream(ZipArchiveItem* stream)
+{
+    auto const place = std::ranges::find_if(streams_, [&](auto const& other) { return other == stream; });
+    if (place == streams_.end())
+        return;
+    stream->mainItem_ = nullptr;
+    streams_.erase(place);
+    resetFlags();
+}
+
+ZipArchiveItem* ZipArchiveItem::getAltStream(std::size_t index) const
+{
+    return index < streams_.size() ? static_cast<ZipArchiveItem*>(streams_[index]) : nullptr;
+}
+
+ZuPtr<ZuIterator> ZipArchiveItem::itemIterator(unsigned int flags, bool, ZU_ITEM_SORT, unsigned int)
+{
+    if (!(flags & ZuItemFlag::file))
+        return {};
+    return makeObject<ZipAltStreamIterator>(this);
+}
+
+unsigned int ZipArchiveItem::itemCount(unsigned int flags, bool)
+{
+    return (flags & ZuItemFlag::file) ? streams_.size() : 0;
+}
+
+ZuArchiveItem* ZipArchiveItem::getItem(unsigned int index, unsigned int flags)
+{
+    return (flags & ZuItemFlag::file) ? getAltStream(index) : nullptr;
+}
+
+ZuArchiveItem* ZipArchiveItem::findItem(wchar_t const* name, unsigned int flags)
+{
+    if (!(flags & ZuItemFlag::file))
+        return nullptr;
+    auto const stream = std::ranges::find_if(streams_, [&](auto const& other) { return other->name_ == name; });
+    return stream == streams_.end() ? nullptr : static_cast<ZipArchiveItem*>(*stream);
+}

@@ -1,0 +1,204 @@
+#include "crypto/certificates/signature_method_record.h"
+#include "zip/item/zip_archive_item.h"
+
+#include <Brimcore/archive/items/archive_folder.h>
+#include <Brimcore/crypto/crypto_provider.h>
+#include <Brimcore/zip/extra_field.h>
+#include <Brimcore/zip/zip_extract_archive.h>
+
+namespace {
+
+constexpr int sizeWidth = 2;
+constexpr unsigned short foreignSignature = 0x0004;
+
+// The signature fields of an item, one after the other.
+class SignatureFields {
+public:
+    explicit SignatureFields(std::span<unsigned char const> extra) : next_(extra.data()), remaining_(extra.size()) {}
+
+    // Also finds fields that hold no readable record.
+    bool next()
+    {
+        unsigned short id = 0;
+        unsigned int size = 0;
+        while (unsigned char const* const data = zuParseExtraField(next_, id, size, remaining_, sizeWidth)) {
+            next_ = data + size;
+            remaining_ -= size;
+            if (id == ZipExtraField::signature) {
+                data_ = {data, size};
+                return true;
+            }
+        }
+        return false;
+    }
+
+    std::span<unsigned char const> getData() const { return data_; }
+
+    bool load(CAVMethod& record) const
+    try {
+        return record.load(data_.data(), data_.size(), 0) == data_.size();
+    } catch (ZuException const&) {
+        return false;
+    }
+
+private:
+    unsigned char const* next_;
+    unsigned int remaining_;
+    std::span<unsigned char const> data_;
+};
+
+bool isSigner(CAVMethod const& record, CertificateID const& id)
+{
+    return record.signer.isEqual(id.getIssuer(), id.getIssuerSize(), id.getSerial(), id.getSerialSize());
+}
+
+CertificateID identify(ZuCertificate* certificate)
+{
+    if (!certificate || !certificate->getInterface(zuInterfaceNumber<BaseCert>))
+        throw ZuException(ZuStatus::invalidArgument);
+    CertificateID id;
+    certificate->getCertificateID(id);
+    return id;
+}
+
+ZuPtr<ZuCertificate> findSigner(ZuCertificateStore* store, CertificateID const& signer)
+{
+    return store->findByID(signer.getIssuer(), signer.getIssuerSize(), signer.getSerial(), signer.getSerialSize());
+}
+
+} // namespace
+
+unsigned int ZipArchiveItem::getAuthMethod()
+{
+    return ((internalAttributes_ & foreignSignature) ? 0x1 : 0) | ((flags_ & ZuItemFlag::authenticated) ? 0x2 : 0);
+}
+
+unsigned int ZipArchiveItem::getSignatureCount()
+{
+    unsigned int count = 0;
+    for (SignatureFields fields(extra()); fields.next();)
+        ++count;
+    return count;
+}
+
+ZuPtr<ZuCertificate> ZipArchiveItem::getSignature(unsigned int index, unsigned short* hashAlgorithm,
+                                                  unsigned short* status)
+{
+    auto* const archive = interfaceOf<ZuZipExtractArchive>(getArchive());
+    ZuPtr<ZuCertificateStore> const store = archive ? archive->getCertificateStore() : ZuPtr<ZuCertificateStore>();
+    return getSignature(store, index, hashAlgorithm, status);
+}
+
+ZuPtr<ZuCertificate> ZipArchiveItem::getSignature(ZuCertificateStore* store, unsigned int index,
+                                                  unsigned short* hashAlgorithm, unsigned short* status)
+{
+    constexpr unsigned short checkedUnchanged = 0x04, refusedInFips = 0x10;
+
+    SignatureFields fields(extra());
+    for (unsigned int i = 0; i <= index; ++i) {
+        if (!fields.next())
+            return {};
+    }
+    CAVMethod record;
+    if (!fields.load(record))
+        return {};
+    if (hashAlgorithm)
+        *hashAlgorithm = record.hashAlgorithm;
+    if (status) {
+        *status = fields.getData()[1];
+        if (!(flags_ & ZipItemFlag::changed))
+            *status &= ~checkedUnchanged;
+        bool const known = zuIsAlgorithmValid(record.hashAlgorithm, false);
+        if (known && !zuIsAlgorithmValid(record.hashAlgorithm, zuIsFIPS()))
+            *status |= refusedInFips;
+    }
+    return store ? findSigner(store, record.signer) : ZuPtr<ZuCertificate>();
+}
+
+unsigned int ZipArchiveItem::addSignature(ZuCertificate* certificate, unsigned short hashAlgorithm,
+                                          unsigned char const* data, unsigned int size)
+{
+    if (!data || size == 0)
+        throw ZuException(ZuStatus::invalidArgument);
+    CAVMethod record;
+    record.signer = identify(certificate);
+    record.hashAlgorithm = hashAlgorithm;
+    unsigned int const count = getSignatureCount();
+    if (isSignedBy(certificate, hashAlgorithm))
+        return count;
+    ZuPtr<ZuHash> const hash = certificate->createHash(hashAlgorithm);
+    if (!hash)
+        throw ZuException(ZuStatus::cipherFailed);
+    hash->calculate(data, size);
+    ZuArchiveRootFolder* const archive = getArchive();
+    auto* const zip = interfaceOf<ZuZipExtractArchive>(archive);
+    if (!zip)
+        throw ZuException(ZuStatus::emptyObject);
+    zip->addCertificate(certificate);
+    if (!certificate->signHash(archive->getSession(), hash, record.data, 0))
+        throw ZuException(ZuStatus::cipherFailed);
+    ZuBuffer field;
+    unsigned int const capacity = record.sizeMax(0);
+    unsigned int const used = record.save(field.allocate(capacity), capacity, 0);
+    appendExtraField(ZipExtraField::signature, field.bytes(), used);
+    resetFlags();
+    flags_ |= ZipItemFlag::changed;
+    return count + 1;
+}
+
+bool ZipArchiveItem::isSignedBy(ZuCertificate* certificate, unsigned short hashAlgorithm)
+{
+    CertificateID const wanted = certificate ? identify(certificate) : CertificateID();
+    for (SignatureFields fields(extra()); fields.next();) {
+        CAVMethod record;
+        if (fields.load(record) && record.hashAlgorithm == hashAlgorithm &&
+            (!certificate || isSigner(record, wanted)))
+            return true;
+    }
+    return false;
+}
+
+void ZipArchiveItem::removeSignature(unsigned int index)
+{
+    constexpr unsigned int fieldHeader = 4;
+
+    SignatureFields fields(extra());
+    for (unsigned int i = 0; i <= index; ++i) {
+        if (!fields.next())
+            return;
+    }
+    unsigned char* const block = extraData_.bytes() + (fields.getData().data() - extraData_.bytes()) - fieldHeader;
+    unsigned char const* const behind = fields.getData().data() + fields.getData().size();
+    std::copy(behind, static_cast<unsigned char const*>(extraData_.bytes()) + extraLength_, block);
+    extraLength_ -= behind - block;
+    resetFlags();
+    flags_ |= ZipItemFlag::changed;
+}
+
+void ZipArchiveItem::clearSignatureList()
+{
+    delExtraField(ZipExtraField::signature);
+    resetFlags();
+    flags_ |= ZipItemFlag::changed;
+}
+
+ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> ZipArchiveItem::certificateIterator()
+{
+    auto* const archive = interfaceOf<ZuZipExtractArchive>(getArchive());
+    if (!archive)
+        throw ZuException(ZuStatus::emptyObject);
+    ZuPtr<ZuCertificateStore> const store = archive->getCertificateStore();
+    if (!store)
+        return {};
+    ZuPtr<ObjectIterator<ZuPtr<ZuCertificate>>> signers;
+    for (SignatureFields fields(extra()); fields.next();) {
+        CAVMethod record;
+        if (!fields.load(record))
+            continue;
+        if (!signers)
+            signers = makeObject<ObjectIterator<ZuPtr<ZuCertificate>>>();
+        if (ZuPtr<ZuCertificate> const signer = findSigner(store, record.signer))
+            signers->push_back(signer);
+    }
+    return signers;
+}
