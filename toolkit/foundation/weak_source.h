@@ -74,3 +74,22 @@ private:
     std::mutex mutex_;
     ZuPtr<WeakPointer<T>> pointer_;
 };
+
+// Holds an object weakly. What can't be held so, or nothing, leaves it empty.
+template <class T>
+class ZuWeakPtr {
+public:
+    ZuWeakPtr() = default;
+    explicit ZuWeakPtr(T* target) { set(target); }
+
+    void set(T* target)
+    {
+        auto* const source = dynamic_cast<ZuWeakSource<T>*>(target);
+        pointer_ = source ? source->getWeakPoiner() : nullptr;
+    }
+
+    ZuPtr<T> resolve() const { return pointer_ ? pointer_->resolve() : ZuPtr<T>(); }
+
+private:
+    ZuPtr<ZuWeakPointer<T>> pointer_;
+};

@@ -2,12 +2,10 @@
 
 #pragma once
 
+#include "crypto/platform/openssl_objects.h"
 #include "crypto/provider/crypto_provider.h"
 
-#include <openssl/evp.h>
-
 #include <array>
-#include <memory>
 
 class CryptoHash : public ZuCounted<ZuHash> {
 public:
@@ -33,13 +31,9 @@ private:
     void start();
     void finish();
 
-    struct FreeContext {
-        void operator()(EVP_MD_CTX* context) const { EVP_MD_CTX_free(context); }
-    };
-
     ZuPtr<CryptoProvider> provider_;
     ZuPtr<ZuCryptoAlg> algorithm_;
-    std::unique_ptr<EVP_MD_CTX, FreeContext> context_;
+    OpenSslPtr<EVP_MD_CTX, EVP_MD_CTX_free> context_;
     bool used_ = false;
     std::array<unsigned char, EVP_MAX_MD_SIZE> value_;
     // 0 until the value is taken.

@@ -2,12 +2,10 @@
 
 #pragma once
 
+#include "crypto/platform/openssl_objects.h"
 #include "crypto/provider/crypto_provider.h"
 
-#include <openssl/evp.h>
-
 #include <array>
-#include <memory>
 
 class CryptoHMAC : public ZuCounted<ZuHash> {
 public:
@@ -30,12 +28,8 @@ public:
 private:
     void finish();
 
-    struct FreeContext {
-        void operator()(EVP_MAC_CTX* context) const { EVP_MAC_CTX_free(context); }
-    };
-
     ZuPtr<CryptoAlgorithm> algorithm_;
-    std::unique_ptr<EVP_MAC_CTX, FreeContext> context_;
+    OpenSslPtr<EVP_MAC_CTX, EVP_MAC_CTX_free> context_;
     std::array<unsigned char, EVP_MAX_MD_SIZE> value_;
     // 0 until the value is taken.
     std::size_t length_ = 0;

@@ -24,8 +24,7 @@ bool transformKey(bool wrap, std::span<unsigned char const> wrappingKey, unsigne
     if (cipher == std::end(ciphers) || in.size() > largestPiece)
         return false;
     ExpectedErrors const errors;
-    std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> const context(EVP_CIPHER_CTX_new(),
-                                                                                  EVP_CIPHER_CTX_free);
+    OpenSslPtr<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free> const context(EVP_CIPHER_CTX_new());
     if (!context)
         return false;
     EVP_CIPHER_CTX_set_flags(context.get(), EVP_CIPHER_CTX_FLAG_WRAP_ALLOW);

@@ -2,9 +2,8 @@
 
 #pragma once
 
-#include <openssl/evp.h>
+#include "crypto/platform/openssl_objects.h"
 
-#include <memory>
 #include <optional>
 #include <span>
 
@@ -23,14 +22,10 @@ public:
     std::optional<std::size_t> finish(unsigned char* out);
 
 private:
-    struct FreeContext {
-        void operator()(EVP_CIPHER_CTX* context) const { EVP_CIPHER_CTX_free(context); }
-    };
-
     explicit CipherState(bool encrypt) : encrypt_(encrypt), context_(EVP_CIPHER_CTX_new()) {}
 
     bool encrypt_;
-    std::unique_ptr<EVP_CIPHER_CTX, FreeContext> context_;
+    OpenSslPtr<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free> context_;
     std::size_t blockSize_ = 1;
     // Taken, but not given yet.
     std::size_t held_ = 0;

@@ -1,3 +1,4 @@
+#include "crypto/platform/openssl_objects.h"
 #include "crypto/provider/openssl_binding.h"
 #include "crypto/strong_encryption/crypto_method.h"
 
@@ -6,7 +7,6 @@
 #include <openssl/params.h>
 
 #include <algorithm>
-#include <memory>
 
 namespace {
 
@@ -37,8 +37,7 @@ bool derivePbkdf2(std::span<unsigned char const> password, std::span<unsigned ch
                   std::uint64_t iterations, char const* digest, std::span<unsigned char> key)
 {
     static EVP_KDF* const algorithm = EVP_KDF_fetch(_zuGetInitOpenSSL().context(), "PBKDF2", nullptr);
-    std::unique_ptr<EVP_KDF_CTX, decltype(&EVP_KDF_CTX_free)> const context(EVP_KDF_CTX_new(algorithm),
-                                                                            EVP_KDF_CTX_free);
+    OpenSslPtr<EVP_KDF_CTX, EVP_KDF_CTX_free> const context(EVP_KDF_CTX_new(algorithm));
     int anyStrength = 1;
     auto const octets = [](char const* name, std::span<unsigned char const> value) {
         return OSSL_PARAM_construct_octet_string(name, const_cast<unsigned char*>(value.data()), value.size());

@@ -1,0 +1,72 @@
+#include "crypto/platform/private_key.h"
+
+#include "crypto/certificates/session_stores.h"
+#include "crypto/provider/openssl_binding.h"
+
+#include <Brimcore/foundation/item_stat.h>
+
+#include <openssl/pkcs12.h>
+
+namespace {
+
+// Why the listener is asked: for the key of this name, at first or again.
+constexpr unsigned int firstRequest = 0x601;
+constexpr unsigned int furtherRequest = 0x602;
+constexpr int mostRequests = 3;
+
+} // namespace
+
+bool askPassphrase(ZuSession* session, wchar_t const* name, bool again, SimpleSecureBuffer& passphrase)
+{
+    auto* const stores = dynamic_cast<SessionStores*>(session);
+    ZuPtr<ZuPasswordListener> const listener = stores ? stores->getKeyPasswordListener() : ZuPtr<ZuPasswordListener>();
+    if (!listener)
+        return false;
+    ZuStat item(nullptr, 0);
+    item.setName(name);
+    return listener->onNeedPassword(nullptr, item, again ? furtherRequest : firstRequest, 0, 0, passphrase, nullptr) ==
+           ZuPasswordListener::given;
+}
+
+bool openWithPassphrase(ZuSession* session, wchar_t const* name, std::function<bool(std::string_view)> const& open)
+{
+    if (open({}))
+        return true;
+    for (int i = 0; i < mostRequests; ++i) {
+        SimpleSecureBuffer passphrase;
+        if (!askPassphrase(session, name, i > 0, passphrase))
+            return false;
+        if (open({reinterpret_cast<char const*>(passphrase.bytes()), passphrase.size()}))
+            return true;
+    }
+    return false;
+}
+
+EvpKeyPtr PrivateKey::unlock()
+{
+    // Held while the user is asked: a second thread waits for the answer rather than asking again.
+    std::lock_guard const lock(mutex_);
+    if (key_ || encrypted_.size() == 0)
+        return shareKey(key_.get());
+    ExpectedErrors const errors;
+    unsigned char const* data = encrypted_.bytes();
+    OpenSslPtr<X509_SIG, X509_SIG_free> const box(d2i_X509_SIG(nullptr, &data, encrypted_.size()));
+    if (!box)
+        return {};
+    OSSL_LIB_CTX* const context = _zuGetInitOpenSSL().context();
+    openWithPassphrase(session_.resolve(), name_, [&](std::string_view passphrase) {
+        OpenSslPtr<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> const information(PKCS8_decrypt_ex(
+            box.get(), passphrase.data() ? passphrase.data() : "", passphrase.size(), context, nullptr));
+        if (information)
+            key_.reset(EVP_PKCS82PKEY_ex(information.get(), context, nullptr));
+        return key_ != nullptr;
+    });
+    return shareKey(key_.get());
+}
+
+void PrivateKey::lock()
+{
+    std::lock_guard const lock(mutex_);
+    if (encrypted_.size())
+        key_.reset();
+}

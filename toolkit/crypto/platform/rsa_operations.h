@@ -1,0 +1,17 @@
+// What certificates do with their keys, with PKCS #1 v1.5 padding. Numbers have their most significant byte first.
+
+#pragma once
+
+#include "crypto/platform/openssl_objects.h"
+
+#include <Brimcore/foundation/buffer.h>
+
+// Of the numbers that the key works on, in bytes.
+unsigned int keyBlockSize(EVP_PKEY* key);
+
+// The digest algorithm is a ZU_HASH_ALG. Empty results mean that the key can't do it, or the data aren't meant for it.
+ZuBuffer signDigest(EVP_PKEY* key, unsigned int algorithm, std::span<unsigned char const> digest);
+bool verifyDigest(EVP_PKEY* key, unsigned int algorithm, std::span<unsigned char const> digest,
+                  std::span<unsigned char const> signature);
+ZuBuffer encryptForKey(EVP_PKEY* key, std::span<unsigned char const> secret);
+SimpleSecureBuffer decryptWithKey(EVP_PKEY* key, std::span<unsigned char const> encrypted);
