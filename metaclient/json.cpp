@@ -1,0 +1,58 @@
+#include "json.h"
+
+#include "log.h"
+
+#include <json/reader.h>
+#include <json/writer.h>
+
+#include <cstring>
+#include <memory>
+#include <sstream>
+
+namespace DaxelMeta {
+
+bool parse(std::string const& text, Json::Value& out)
+{
+    std::string errors;
+    try {
+        static Json::CharReaderBuilder const builder;
+        std::unique_ptr<Json::CharReader> const reader(builder.newCharReader());
+        if (reader->parse(text.data(), text.data() + text.size(), &out, &errors))
+            return true;
+    } catch (Json::Exception const& error) { // nested too deeply
+        errors = error.what();
+    }
+    logLine(1, "DaxelMetadata - Failed to parse JSON - %s", errors.c_str());
+    return false;
+}
+
+std::string compactText(Json::Value const& value)
+{
+    static std::unique_ptr<Json::StreamWriter> const writer([] {
+        Json::StreamWriterBuilder builder;
+        builder["indentation"] = "";
+        builder["commentStyle"] = "None";
+        builder["emitUTF8"] = true;
+        return builder.newStreamWriter();
+    }());
+    std::ostringstream text;
+    writer->write(value, &text);
+    text << '\n';
+    return std::move(text).str();
+}
+
+Json::Value const& member(Json::Value const& value, char const* name)
+{
+    Json::Value const* const found = value.isObject() ? value.find(name, name + std::strlen(name)) : nullptr;
+    return found ? *found : Json::Value::nullSingleton();
+}
+
+std::string textMember(Json::Value const& value, char const* name)
+{
+    Json::Value const& text = member(value, name);
+    if (text.isNumeric())
+        throw Json::LogicError(std::string("A number stands where text belongs: ") + name);
+    return text.asString();
+}
+
+} // namespace DaxelMeta

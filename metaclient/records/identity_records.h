@@ -1,0 +1,161 @@
+// Who is who: the account with its devices, its public and its secret identity, and the public identities of others.
+
+#pragma once
+
+#include "records/record_fields.h"
+
+namespace DaxelMeta {
+
+// One installation of the host.
+class Device : public RecordOf<Device> {
+public:
+    char const* stem() const override { return "device"; }
+    std::string idstr() const override { return idText(id); }
+    std::string geturn() const override { return urn; }
+
+    std::string owner, platform_type, urn, name;
+    bool owner_disabled = false;
+    std::string record, signature, daxel_version, recovery_code;
+    bool allow_access = false;
+    int id = 0, ownerid = 0;
+
+    static constexpr std::tuple fields{
+        Field("owner", &Device::owner, FieldKind::signedByUser),
+        Field("platform_type", &Device::platform_type, FieldKind::signedByUser),
+        Field("urn", &Device::urn, FieldKind::signedByUser),
+        Field("name", &Device::name, FieldKind::signedByUser),
+        Field("owner_disabled", &Device::owner_disabled, FieldKind::signedByUser),
+        Field("revision", &Device::revision, FieldKind::signedByUser),
+        Field("record", &Device::record, FieldKind::note),
+        Field("signature", &Device::signature, FieldKind::sent),
+        Field("daxel_version", &Device::daxel_version, FieldKind::sent),
+        Field("recovery_code", &Device::recovery_code, FieldKind::sent),
+        Field("allow_access", &Device::allow_access, FieldKind::received),
+        Field("id", &Device::id, FieldKind::sent),
+        Field("ownerid", &Device::ownerid, FieldKind::received),
+    };
+};
+
+// Counts the changes to an account's data.
+class Etag : public RecordOf<Etag> {
+public:
+    char const* stem() const override { return "etag"; }
+    std::string idstr() const override { return idText(id); }
+
+    int etag = 0, id = 0;
+
+    static constexpr std::tuple fields{
+        Field("etag", &Etag::etag, FieldKind::sent),
+        Field("id", &Etag::id, FieldKind::sent),
+    };
+};
+
+// What an e-mail address leads to before log-in: the sproxy, which the password turns into the key of the SID, and
+// where SIDs of that account lie.
+class Sproxy : public RecordOf<Sproxy> {
+public:
+    char const* stem() const override { return "sproxy"; }
+    std::string idstr() const override { return email; }
+
+    std::string email, sproxy, url;
+
+    static constexpr std::tuple fields{
+        Field("email", &Sproxy::email, FieldKind::sent),
+        Field("sproxy", &Sproxy::sproxy, FieldKind::sent),
+        Field("url", &Sproxy::url, FieldKind::sent),
+    };
+};
+
+class User : public RecordOf<User> {
+public:
+    char const* stem() const override { return "user"; }
+    std::string idstr() const override { return idText(id); }
+    std::string geturn() const override { return owner; }
+
+    std::string owner;
+    int etag = 0;         // the change counter that the session was last brought up to
+    int expectedEtag = 0; // what the counter has to be if nobody else has changed anything
+    bool authenticated = false, allow_access = false, email_pending = false;
+    std::string sidurl, sproxy, record, signature;
+    std::string newSproxy; // of a new password, until the service has it in "sproxy"
+    int id = 0, ownerid = 0;
+
+    static constexpr std::tuple fields{
+        Field("owner", &User::owner, FieldKind::received),
+        Field("etag", &User::etag, FieldKind::received),
+        Field("expectedEtag", &User::expectedEtag, FieldKind::own),
+        Field("authenticated", &User::authenticated, FieldKind::received),
+        Field("allow_access", &User::allow_access, FieldKind::received),
+        Field("email_pending", &User::email_pending, FieldKind::sent),
+        Field("sidurl", &User::sidurl, FieldKind::received),
+        Field("sproxy", &User::sproxy, FieldKind::signedByUser),
+        Field("revision", &User::revision, FieldKind::signedByUser),
+        Field("record", &User::record, FieldKind::note),
+        Field("signature", &User::signature, FieldKind::sent),
+        Field("newSproxy", &User::newSproxy, FieldKind::own),
+        Field("id", &User::id, FieldKind::sent),
+        Field("ownerid", &User::ownerid, FieldKind::received),
+    };
+};
+
+// A public identity: the session's own (PID) or somebody's (XPID).
+template <class T>
+class PublicIdentity : public RecordOf<T> {
+public:
+    std::string idstr() const override { return idText(id); }
+    std::string geturn() const override { return urn; }
+
+    std::string urn, name, email, pubkey, record, signature;
+    int id = 0;
+
+    static constexpr std::tuple fields{
+        Field("urn", &PublicIdentity::urn, FieldKind::signedByUser),
+        Field("name", &PublicIdentity::name, FieldKind::signedByUser),
+        Field("email", &PublicIdentity::email, FieldKind::signedByUser),
+        Field("pubkey", &PublicIdentity::pubkey, FieldKind::signedByUser),
+        Field("revision", &PublicIdentity::revision, FieldKind::signedByUser),
+        Field("record", &PublicIdentity::record, FieldKind::note),
+        Field("signature", &PublicIdentity::signature, FieldKind::sent),
+        Field("id", &PublicIdentity::id, FieldKind::sent),
+    };
+};
+
+class PID : public PublicIdentity<PID> {
+public:
+    char const* stem() const override { return "pid"; }
+};
+
+class XPID : public PublicIdentity<XPID> {
+public:
+    char const* stem() const override { return "xpid"; }
+};
+
+// The private key under the password, filed under a key that only the password gives.
+class SID : public RecordOf<SID> {
+public:
+    char const* stem() const override { return "sid"; }
+    std::string idstr() const override { return id; }
+    std::string geturn() const override { return shash; }
+
+    // On success the private key becomes the session's.
+    bool decryptOK(std::string const& password);
+
+    std::string id, prikey, version, shash, record, signature;
+
+    static constexpr std::tuple fields{
+        Field("id", &SID::id, FieldKind::sent),
+        Field("prikey", &SID::prikey, FieldKind::signedByUser),
+        Field("version", &SID::version, FieldKind::signedByUser),
+        Field("shash", &SID::shash, FieldKind::signedByUser),
+        Field("revision", &SID::revision, FieldKind::signedByUser),
+        Field("record", &SID::record, FieldKind::note),
+        Field("signature", &SID::signature, FieldKind::sent),
+    };
+};
+
+boost::shared_ptr<Sproxy> fetchSproxy(std::string const& email);
+
+// A whole URL, not a path under the prefix.
+std::string makeSIDURL(std::string const& base, std::string const& key);
+
+} // namespace DaxelMeta

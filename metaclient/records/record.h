@@ -1,0 +1,81 @@
+// What all objects of the metadata service share: they are read and written under an address of their own, and carry a
+// signature of the user who made them.
+
+#pragma once
+
+#include <json/value.h>
+
+#include <string>
+
+namespace DaxelMeta {
+
+class DaxelMetadata {
+public:
+    virtual ~DaxelMetadata() = default;
+
+    // The class's word in addresses: "asset".
+    virtual char const* stem() const { return nullptr; }
+    // Empty until the service has created the record.
+    virtual std::string idstr() const { return {}; }
+    // Names the record where ids are not known yet. Lists are merged by it.
+    virtual std::string geturn() const { return {}; }
+
+    // Reads the record again, creates, updates and deletes it at the service. A failure leaves it as it was.
+    virtual bool get();
+    virtual bool post();
+    virtual bool put();
+    virtual bool del();
+
+    // The wire form is what the service gets; the local form is what the host stores.
+    virtual void encode(Json::Value&, bool /*wire*/) {}
+    virtual void decode(Json::Value const&) {}
+
+    // Uploads a record that has changed. True when nothing is left to upload.
+    bool sync();
+
+    std::string getSuffix() const;
+    std::string toJSON(bool wire);
+
+    // False, with nothing loaded, for anything but a JSON object. Throws for an object with an error "Message".
+    bool fromJSON(std::string const& text);
+    bool fromJSONValue(Json::Value const& value);
+
+    // From the service, and from the host's store.
+    bool update(std::string const& text);
+    bool update(Json::Value const& value);
+    bool restore(std::string const& text);
+
+    bool fetch(std::string const& path, bool noSSL);
+    bool getNoSSL();
+
+    // The first record of a list query.
+    bool findOne(std::string const& query);
+
+    bool mark = false;       // the service still lists the record
+    bool localDirty = true;  // the host has not stored it as it is
+    bool remoteDirty = true; // the service has not accepted it as it is
+    std::string signedText;
+    bool originator = false; // created by this client
+    int revision = 1;
+
+protected:
+    DaxelMetadata() = default;
+    DaxelMetadata(DaxelMetadata const&) = default;
+    DaxelMetadata& operator=(DaxelMetadata const&) = default;
+
+    // Signs a record that has no signature yet.
+    void sign(Json::Value const& record, std::string& signature);
+};
+
+// Ids begin at 1.
+inline std::string idText(int id)
+{
+    return id == 0 ? std::string() : std::to_string(id);
+}
+
+// "?$filter=" and the condition that a member has a value, or two members have theirs.
+std::string querySuffix(std::string const& key, std::string const& value);
+std::string querySuffix(std::string const& key1, std::string const& value1, std::string const& key2,
+                        std::string const& value2);
+
+} // namespace DaxelMeta

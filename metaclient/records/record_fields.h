@@ -1,0 +1,159 @@
+// The record classes differ in little but their members. Each lists them in a table, "fields". All that goes through
+// the members is made from it here, and so are the properties that scripts see.
+
+#pragma once
+
+#include "records/record.h"
+#include "records/record_lists.h"
+
+#include <string>
+#include <tuple>
+#include <type_traits>
+
+namespace DaxelMeta {
+
+enum class FieldKind {
+    signedByUser, // in "record", which the signature covers
+    sent,         // beside "record"
+    received,     // set by the service and never sent back
+    own,          // this client's: the host stores it, and answers of the service leave it alone
+    ownDerived,   // the same, but worked out again instead of read back
+    ownInMemory,
+    note, // in memory only, for scripts
+};
+
+template <class Record, class Member>
+struct Field {
+    constexpr Field(char const* name, Member Record::*member, FieldKind kind) : name(name), member(member), kind(kind)
+    {
+    }
+
+    constexpr bool isOwn() const
+    {
+        return kind == FieldKind::own || kind == FieldKind::ownDerived || kind == FieldKind::ownInMemory;
+    }
+
+    constexpr bool isBesideRecord(bool wire) const
+    {
+        return kind == FieldKind::sent ||
+               (!wire && (kind == FieldKind::received || kind == FieldKind::own || kind == FieldKind::ownDerived));
+    }
+
+    void write(Record const& record, Json::Value& object) const
+    {
+        if constexpr (std::is_constructible_v<Json::Value, Member>)
+            object[Json::StaticString(name)] = record.*member;
+    }
+
+    void read(Record& record, Json::Value const& object) const
+    {
+        if constexpr (std::is_same_v<Member, std::string>)
+            record.*member = textMember(object, name);
+        else if constexpr (std::is_same_v<Member, int>)
+            record.*member = DaxelMeta::member(object, name).asInt();
+        else if constexpr (std::is_same_v<Member, bool>)
+            record.*member = DaxelMeta::member(object, name).asBool();
+    }
+
+    char const* name; // in JSON and in scripts
+    Member Record::*member;
+    FieldKind kind;
+};
+
+template <class T>
+class RecordOf : public DaxelMetadata {
+public:
+    void encode(Json::Value& out, bool wire) override
+    {
+        T& self = static_cast<T&>(*this);
+        if constexpr (isSigned<T>) {
+            Json::Value record(Json::objectValue);
+            forEachField([&](auto const& field) {
+                if (field.kind == FieldKind::signedByUser)
+                    field.write(self, record);
+            });
+            sign(record, self.signature);
+            out["record"] = std::move(record);
+        }
+        forEachField([&](auto const& field) {
+            if (field.isBesideRecord(wire))
+                field.write(self, out);
+        });
+    }
+
+    void decode(Json::Value const& in) override
+    {
+        T& self = static_cast<T&>(*this);
+        Json::Value const& record = member(in, "record");
+        if (isSigned<T> && !record.isNull() && !record.isObject())
+            throw DaxelException("Server Protocol Violation", "HTTP Response is malformed");
+        forEachField([&](auto const& field) {
+            if (field.kind == FieldKind::signedByUser)
+                field.read(self, record);
+            else if (field.kind == FieldKind::sent || field.kind == FieldKind::received ||
+                     (field.kind == FieldKind::own && in.isMember(field.name)))
+                field.read(self, in);
+        });
+    }
+
+    // Takes over a copy that was just read from the service, also over changes that were not uploaded yet. A copy that
+    // says nothing new changes nothing, so that the host has nothing to store.
+    void copyUpdate(T& fresh)
+    {
+        T& self = static_cast<T&>(*this);
+        bool isSame = true;
+        forEachField([&](auto const& field) {
+            if (!field.isOwn() && field.kind != FieldKind::note)
+                isSame = isSame && self.*field.member == fresh.*field.member;
+        });
+        if (isSame)
+            return;
+        bool const created = originator;
+        DaxelMetadata::operator=(fresh);
+        originator = created;
+        forEachField([&](auto const& field) {
+            if (!field.isOwn())
+                self.*field.member = fresh.*field.member;
+        });
+    }
+
+    // After editing members: the next upload signs the record again.
+    void changed()
+    {
+        localDirty = remoteDirty = true;
+        ++revision;
+        if constexpr (isSigned<T>)
+            static_cast<T&>(*this).signature.clear();
+    }
+
+    void refresh()
+    {
+        T fresh;
+        if (fresh.fetch(getSuffix(), false))
+            copyUpdate(fresh);
+    }
+
+    long address() const { return reinterpret_cast<long>(static_cast<T const*>(this)); }
+
+    static boost::shared_ptr<RecordList<T>> queryAll() { return queryClass<T>(T().stem() + std::string("/")); }
+
+    static boost::shared_ptr<RecordList<T>> query(std::string const& key, std::string const& value)
+    {
+        return queryClass<T>(T().stem() + std::string("/") + querySuffix(key, value));
+    }
+
+    template <class Visitor>
+    static void forEachField(Visitor visit)
+    {
+        std::apply([&](auto const&... field) { (visit(field), ...); }, T::fields);
+    }
+
+private:
+    template <class U>
+    static constexpr bool isSigned = requires(U record)
+    {
+        record.signature;
+    };
+};
+
+} // namespace DaxelMeta

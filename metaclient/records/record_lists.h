@@ -1,0 +1,126 @@
+// Lists of records: fetched, merged with what the service has by now, and uploaded.
+//
+// Scripts hold the very lists of the session. So they are changed in place, and may hold empty references, which a
+// script has appended: those are passed over everywhere.
+
+#pragma once
+
+#include "daxel_exception.h"
+#include "json.h"
+#include "records/record.h"
+#include "request.h"
+
+#include <boost/make_shared.hpp>
+#include <boost/shared_ptr.hpp>
+
+#include <ranges>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace DaxelMeta {
+
+class Asset;
+
+template <class T>
+using RecordList = std::vector<boost::shared_ptr<T>>;
+
+template <class T>
+auto recordsOf(boost::shared_ptr<RecordList<T>> const& list)
+{
+    return *list | std::views::filter([](boost::shared_ptr<T> const& record) { return record != nullptr; });
+}
+
+template <class T>
+boost::shared_ptr<RecordList<T>> queryClass(std::string const& path)
+{
+    DCSR request;
+    request.get(path);
+    Json::Value const answer = request.takeAnswer();
+    // An odd answer must not pass for an empty list: the session would drop all that it has.
+    if (!answer.isArray()) {
+        if (member(answer, "Message").isString())
+            throw DaxelException("HTTP Error", textMember(answer, "Message"));
+        throw DaxelException("Server Protocol Violation", "HTTP Response is malformed");
+    }
+
+    auto const list = boost::make_shared<RecordList<T>>();
+    list->reserve(answer.size());
+    for (Json::Value const& element : answer) {
+        auto const record = boost::make_shared<T>();
+        if (record->update(element))
+            list->push_back(record);
+    }
+    return list;
+}
+
+// A list's records by urn, as they are now. Of two with the same urn the later one counts.
+template <class T>
+class URNMap : public std::unordered_map<std::string, boost::shared_ptr<T>> {
+public:
+    URNMap(boost::shared_ptr<RecordList<T>> const& list, bool clearMarks)
+    {
+        this->reserve(list->size());
+        for (boost::shared_ptr<T> const& record : recordsOf(list)) {
+            this->insert_or_assign(record->geturn(), record);
+            if (clearMarks)
+                record->mark = false;
+        }
+    }
+
+    // Empty when there is none.
+    boost::shared_ptr<T> record(std::string const& urn) const
+    {
+        auto const entry = this->find(urn);
+        return entry == this->end() ? nullptr : entry->second;
+    }
+};
+
+// Takes over what the service has and marks it. Records that stay unmarked are gone there.
+template <class T>
+void refreshList(boost::shared_ptr<RecordList<T>> list)
+{
+    URNMap<T> const known(list, true);
+    boost::shared_ptr<RecordList<T>> const fetched = queryClass<T>(T().stem());
+    for (boost::shared_ptr<T> const& record : *fetched) {
+        if (boost::shared_ptr<T> const old = known.record(record->geturn())) {
+            old->copyUpdate(*record);
+            old->mark = true;
+        } else {
+            record->mark = true;
+            list->push_back(record);
+        }
+    }
+}
+
+// The same for records that belong to assets: those of other assets than the session's lose their mark again.
+template <class T>
+void refreshListA(boost::shared_ptr<RecordList<T>> list, URNMap<Asset> const& assets)
+{
+    refreshList(list);
+    for (boost::shared_ptr<T> const& record : recordsOf(list))
+        if (!assets.contains(record->asset))
+            record->mark = false;
+}
+
+// A record without id was never at the service, so it can't be gone there.
+template <class T>
+bool isUnmarked(boost::shared_ptr<T> const& record)
+{
+    return record && record->id != 0 && !record->mark;
+}
+
+template <class T>
+void removeUnmarked(RecordList<T>& list)
+{
+    std::erase_if(list, isUnmarked<T>);
+}
+
+// Uploads what has changed, in order. Stops with false at the first record that the service did not take.
+template <class List>
+bool syncList(boost::shared_ptr<List>& list)
+{
+    return std::ranges::all_of(recordsOf(list), [](auto const& record) { return record->sync(); });
+}
+
+} // namespace DaxelMeta
