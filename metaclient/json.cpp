@@ -22,6 +22,7 @@ bool parse(std::string const& text, Json::Value& out)
     } catch (Json::Exception const& error) { // nested too deeply
         errors = error.what();
     }
+    out = {}; // what came before the fault must not pass for the whole
     logLine(1, "DaxelMetadata - Failed to parse JSON - %s", errors.c_str());
     return false;
 }

@@ -3,19 +3,20 @@
 #include <json/value.h>
 
 #include <string>
+#include <utility>
 
 namespace DaxelMeta {
 
 class DaxelException;
 
-// One request to the metadata service, and what it takes to get its answer: a new access token, or the record that was
-// in the way. All requests of the process share a connection.
+// Requests to the metadata service, with what it may take to get an answer: a new access token, or the record that was
+// in the way. All requests of the process share one connection.
 class DCSR {
 public:
     DCSR();
     static void doInit();
 
-    // These return the answer's text, always JSON, or throw a DaxelException.
+    // These return the answer's text, which is always JSON, or throw a DaxelException.
     std::string get(std::string const& path);
     std::string post(std::string const& path, std::string const& body);
     std::string put(std::string const& path, std::string const& body);
@@ -23,14 +24,14 @@ public:
     std::string transact(std::string const& method, std::string const& path, std::string const* body);
     std::string performOp(std::string const& method, std::string const& url, std::string const* body);
 
-    // The last answer as it was parsed already; long lists take a while.
-    Json::Value takeAnswer() { return std::move(answer_); }
+    // The last answer as it was parsed already: a long list takes its time.
+    Json::Value takeAnswer() { return std::exchange(answer_, {}); }
 
-    // Signs the service's challenge for the account with that id, or with that e-mail address when the id is 0.
-    // Returns the id.
+    // Signs the service's challenge for the account with this id or, if that is 0, with this e-mail address. Returns
+    // the id.
     int getAccessToken(int id, std::string const& email);
 
-    std::string prefix;
+    std::string prefix; // empty for paths that are whole URLs
     std::string authHeader;
     int httpCode = 0;
     bool handleChallenges = true; // answer a 401 with a new access token
@@ -39,19 +40,18 @@ public:
     static std::string globalAuthHeader;
 
 private:
-    struct Operation;
-
-    std::string perform(Operation const& operation);
-    std::string transfer(Operation const& operation, DaxelException& error);
-    std::string reissueWithNewToken(Operation const& operation);
+    std::string transfer(std::string const& method, std::string const& url, std::string const* body,
+                         DaxelException& error);
+    std::string reissue(std::string const& method, std::string const& url, std::string const* body);
 
     Json::Value answer_;
+    bool mayReread_ = true;
 };
 
 // Rebuilds the header line of new requests from accessToken.
 void setAuthHeader();
 
-// 0: there is no token, 1: the service has ended it, 2: the request failed.
+// 0: there was no token, 1: the service has ended it, 2: the request failed.
 int expireToken();
 
 // What the last exchange looked like.

@@ -13,6 +13,7 @@
 #include <boost/make_shared.hpp>
 #include <boost/shared_ptr.hpp>
 
+#include <algorithm>
 #include <ranges>
 #include <string>
 #include <unordered_map>
@@ -29,6 +30,14 @@ template <class T>
 auto recordsOf(boost::shared_ptr<RecordList<T>> const& list)
 {
     return *list | std::views::filter([](boost::shared_ptr<T> const& record) { return record != nullptr; });
+}
+
+// The first record that passes the test, or an empty reference.
+template <class T, class Test>
+boost::shared_ptr<T> findRecord(boost::shared_ptr<RecordList<T>> const& list, Test test)
+{
+    auto const found = std::ranges::find_if(*list, [&](auto const& record) { return record && test(*record); });
+    return found == list->end() ? nullptr : *found;
 }
 
 template <class T>

@@ -1,0 +1,38 @@
+#include "records/identity_records.h"
+
+#include "crypto/password_cipher.h"
+#include "settings.h"
+#include "text_coding.h"
+
+namespace DaxelMeta {
+
+bool SID::decryptOK(std::string const& password)
+{
+    if (prikey.empty())
+        return false;
+    std::string const der = prikeyDecrypt(prikey, password);
+    if (der.empty())
+        return false;
+    prikey_der = der;
+    return true;
+}
+
+boost::shared_ptr<Sproxy> fetchSproxy(std::string const& email)
+{
+    auto const sproxy = boost::make_shared<Sproxy>();
+    try {
+        sproxy->fetch("sproxy/" + urlencode(email) + "/", false);
+    } catch (DaxelException const& error) {
+        if (error.category == "HTTP Error" && error.httpCode == 404)
+            throw DaxelException("Not Found Error", "Unknown email");
+        throw;
+    }
+    return sproxy;
+}
+
+std::string makeSIDURL(std::string const& base, std::string const& key)
+{
+    return base + "/" + urlencode(key) + "/";
+}
+
+} // namespace DaxelMeta

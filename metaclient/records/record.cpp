@@ -1,0 +1,183 @@
+#include "records/record.h"
+
+#include "crypto/rsa_keys.h"
+#include "daxel_exception.h"
+#include "json.h"
+#include "request.h"
+#include "session/session.h"
+#include "text_coding.h"
+
+#include <boost/algorithm/string/replace.hpp>
+
+namespace DaxelMeta {
+
+namespace {
+
+bool isSID(DaxelMetadata const& record)
+{
+    return dynamic_cast<SID const*>(&record) != nullptr;
+}
+
+// A quote in the value must not end it, or the rest would become part of the filter.
+std::string condition(std::string const& key, std::string const& value)
+{
+    return key + " eq '" + boost::replace_all_copy(value, "'", "''") + "'";
+}
+
+} // namespace
+
+bool DaxelMetadata::get()
+{
+    return fetch(getSuffix(), false);
+}
+
+bool DaxelMetadata::post()
+{
+    DCSR request;
+    std::string const path = isSID(*this) ? addressOfSID(idstr(), request) : std::string(stem()) + "/";
+    request.post(path, toJSON(true));
+    bool const loaded = fromJSONValue(request.takeAnswer());
+    originator = request.httpCode == 201;
+
+    if (AssetRequest const* const assetRequest = dynamic_cast<AssetRequest*>(this))
+        fetchRequestedAsset(assetRequest->assetid);
+    else if (originator && !isSID(*this))
+        countOwnChange();
+    return loaded;
+}
+
+bool DaxelMetadata::put()
+{
+    DCSR request;
+    std::string const path = isSID(*this) ? addressOfSID(idstr(), request) : getSuffix();
+    request.put(path, toJSON(true));
+    if (!isSID(*this))
+        countOwnChange();
+    return fromJSONValue(request.takeAnswer());
+}
+
+bool DaxelMetadata::del()
+{
+    DCSR().del(getSuffix());
+    if (!isSID(*this))
+        countOwnChange();
+    return true;
+}
+
+bool DaxelMetadata::sync()
+{
+    if (remoteDirty && (idstr().empty() ? post() : put())) {
+        remoteDirty = false;
+        localDirty = true;
+    }
+    return !remoteDirty;
+}
+
+std::string DaxelMetadata::getSuffix() const
+{
+    std::string const path = std::string(stem()) + "/";
+    std::string const id = idstr();
+    return id.empty() ? path : path + urlencode(id) + "/";
+}
+
+std::string DaxelMetadata::toJSON(bool wire)
+{
+    Json::Value value(Json::objectValue);
+    if (!wire) {
+        value["remoteDirty"] = remoteDirty;
+        value["originator"] = originator;
+    }
+    encode(value, wire);
+    return compactText(value);
+}
+
+bool DaxelMetadata::fromJSON(std::string const& text)
+{
+    Json::Value value;
+    return parse(text, value) && fromJSONValue(value);
+}
+
+bool DaxelMetadata::fromJSONValue(Json::Value const& value)
+{
+    if (!value.isObject())
+        return false;
+    if (member(value, "Message").isString())
+        throw DaxelException("HTTP Error", textMember(value, "Message"));
+    if (value.isMember("remoteDirty"))
+        remoteDirty = value["remoteDirty"].asBool();
+    if (value.isMember("originator"))
+        originator = value["originator"].asBool();
+    decode(value);
+    return true;
+}
+
+bool DaxelMetadata::update(std::string const& text)
+{
+    Json::Value value;
+    parse(text, value);
+    return update(value);
+}
+
+bool DaxelMetadata::update(Json::Value const& value)
+{
+    bool const loaded = fromJSONValue(value);
+    remoteDirty = false;
+    localDirty = true;
+    return loaded;
+}
+
+bool DaxelMetadata::restore(std::string const& text)
+{
+    bool const loaded = fromJSON(text);
+    localDirty = false;
+    return loaded;
+}
+
+bool DaxelMetadata::fetch(std::string const& path, bool /*noSSL*/)
+{
+    DCSR request;
+    request.get(path);
+    if (!fromJSONValue(request.takeAnswer()))
+        return false;
+    remoteDirty = false;
+    return true;
+}
+
+bool DaxelMetadata::getNoSSL()
+{
+    return fetch(getSuffix(), true);
+}
+
+bool DaxelMetadata::findOne(std::string const& query)
+{
+    DCSR request;
+    request.get(std::string(stem()) + "/" + query);
+    Json::Value const answer = request.takeAnswer();
+    if (!answer.isArray() || answer.empty() || !fromJSONValue(answer[0]))
+        return false;
+    remoteDirty = false;
+    return true;
+}
+
+void DaxelMetadata::sign(Json::Value const& record, std::string& signature)
+{
+    if (!signature.empty())
+        return;
+    signedText = compactText(record);
+    signedText.pop_back(); // the line feed
+    signature = signText(signedText);
+    localDirty = true;
+}
+
+std::string querySuffix(std::string const& key, std::string const& value)
+{
+    return "?$filter=" + urlencode(condition(key, value));
+}
+
+std::string querySuffix(std::string const& key1, std::string const& value1, std::string const& key2,
+                        std::string const& value2)
+{
+    return querySuffix(key1, value1) + urlencode(" and " + condition(key2, value2));
+}
+
+} // namespace DaxelMeta

@@ -1,0 +1,250 @@
+#include "request.h"
+
+#include "daxel_exception.h"
+#include "json.h"
+#include "log.h"
+#include "session/session.h"
+#include "settings.h"
+
+#include <curl/curl.h>
+#include <strings.h>
+
+#include <array>
+#include <memory>
+#include <new>
+
+namespace DaxelMeta {
+
+namespace {
+
+std::string _lastRequest;
+std::string _lastResponse;
+int _lastHTTPCode = 0;
+std::string _lastAuthHeader;
+
+std::size_t appendToAnswer(char const* data, std::size_t size, std::size_t count, std::string* answer) noexcept
+{
+    try {
+        answer->append(data, size * count);
+        return size * count;
+    } catch (std::bad_alloc const&) {
+        return 0; // libcurl reports it as a failed write
+    }
+}
+
+// Keeps the connection open between requests, and lasts as long as the process: at its end the libraries behind it may
+// be gone before static objects are.
+CURL* sharedHandle()
+{
+    static CURL* const handle = [] {
+        CURL* const created = curl_easy_init();
+        curl_easy_setopt(created, CURLOPT_WRITEFUNCTION, appendToAnswer);
+        if (!certFile.empty()) {
+            curl_easy_setopt(created, CURLOPT_CAINFO, certFile.c_str());
+            curl_easy_setopt(created, CURLOPT_CAPATH, nullptr); // else the system's certificates count as well
+        }
+        return created;
+    }();
+    return handle;
+}
+
+// SIDs lie wherever the service says, but never where the token and the SID could be read on the way.
+char const* allowedProtocols()
+{
+    return strncasecmp(DCSR::defaultPrefix.c_str(), "http:", 5) == 0 ? "http,https" : "https";
+}
+
+// Errors are reported with whatever text they come with.
+std::string textIfAny(Json::Value const& answer, char const* name)
+{
+    Json::Value const& text = member(answer, name);
+    return text.isString() ? text.asString() : std::string();
+}
+
+std::string beginningOf(std::string const& text)
+{
+    constexpr std::size_t limit = 50;
+    return text.size() > limit ? text.substr(0, limit) + "(...)" : text;
+}
+
+// What a request may do once only is withheld from its repetition.
+class Withheld {
+public:
+    explicit Withheld(bool& permission) : permission_(permission) { permission_ = false; }
+    ~Withheld() { permission_ = true; }
+    Withheld(Withheld const&) = delete;
+    Withheld& operator=(Withheld const&) = delete;
+
+private:
+    bool& permission_;
+};
+
+} // namespace
+
+DCSR::DCSR()
+{
+    doInit();
+    prefix = defaultPrefix;
+    authHeader = globalAuthHeader;
+}
+
+void DCSR::doInit()
+{
+    init();
+}
+
+std::string DCSR::get(std::string const& path)
+{
+    return transact("GET", path, nullptr);
+}
+
+std::string DCSR::post(std::string const& path, std::string const& body)
+{
+    return transact("POST", path, &body);
+}
+
+std::string DCSR::put(std::string const& path, std::string const& body)
+{
+    return transact("PUT", path, &body);
+}
+
+std::string DCSR::del(std::string const& path)
+{
+    return transact("DELETE", path, nullptr);
+}
+
+std::string DCSR::transact(std::string const& method, std::string const& path, std::string const* body)
+{
+    return performOp(method, prefix + path, body);
+}
+
+std::string DCSR::performOp(std::string const& method, std::string const& url, std::string const* body)
+{
+    DaxelException error("Communication Error", "");
+    std::string const response = transfer(method, url, body, error);
+    auto const fail = [&error](char const* category, std::string const& detail) {
+        error.set(category, detail);
+        throw error;
+    };
+
+    if (httpCode == 401 && handleChallenges)
+        return reissue(method, url, body);
+    _lastResponse = response;
+    if (response.empty()) {
+        logLine(1, "HTTP Response is completely blank!");
+        fail("Server Protocol Violation", "HTTP Response is completely blank");
+    }
+    if ((response[0] != '{' && response[0] != '[') || !parse(response, answer_)) {
+        logLine(1, "BAD HTTP Response text: %s", beginningOf(maskSecrets(response)).c_str());
+        error.response = response;
+        fail("Server Protocol Violation", "HTTP Response is malformed");
+    }
+    if (httpCode >= 200 && httpCode <= 299)
+        return response;
+
+    std::string const reason = textIfAny(answer_, "reason");
+    if (httpCode == 409 && reason == "Revision" && mayReread_) {
+        // The record as the service has it by now is the answer.
+        Withheld const permission(mayReread_);
+        return performOp("GET", url, nullptr);
+    }
+    error.response = response;
+    if (httpCode == 403 && reason == "Upgrade") {
+        error.url = textIfAny(answer_, "url");
+        fail("Forced Upgrade", textIfAny(answer_, "Message"));
+    }
+    fail("HTTP Error", textIfAny(answer_, "Message"));
+    return {};
+}
+
+// One exchange. The error gets what is known of it, to be thrown for the answer as well.
+std::string DCSR::transfer(std::string const& method, std::string const& url, std::string const* body,
+                           DaxelException& error)
+{
+    logLine(4, "HTTP %s %s", method.c_str(), url.c_str());
+    CURL* const handle = sharedHandle();
+    std::string response;
+    std::array<char, CURL_ERROR_SIZE> errorText = {};
+    std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(nullptr, curl_slist_free_all);
+    auto const addHeader = [&headers](char const* line) { headers.reset(curl_slist_append(headers.release(), line)); };
+
+    _lastAuthHeader = authHeader;
+    if (!authHeader.empty()) {
+        addHeader(authHeader.c_str());
+        logLine(5, "sending auth header: %s", authHeader.c_str());
+    }
+    _lastRequest = method + " " + url + "\n";
+    if (body) {
+        addHeader("Content-Type: application/json");
+        logLine(5, "sending data: %s", body->c_str());
+        _lastRequest += *body + "\n";
+        // In memory, so that it can be sent again when the service has closed the connection meanwhile.
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDS, body->data());
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body->size()));
+    } else {
+        curl_easy_setopt(handle, CURLOPT_HTTPGET, 1L);
+    }
+    error.request = _lastRequest;
+    curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, method.c_str());
+    curl_easy_setopt(handle, CURLOPT_URL, url.c_str());
+    curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, allowedProtocols());
+    curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
+    curl_easy_setopt(handle, CURLOPT_WRITEDATA, &response);
+    curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, errorText.data());
+    CURLcode const result = curl_easy_perform(handle);
+
+    double seconds = 0;
+    curl_easy_getinfo(handle, CURLINFO_TOTAL_TIME, &seconds);
+    logLine(4, "%s: %.3f seconds", "HTTP Response Time", seconds);
+    long status = 0;
+    curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+    httpCode = error.httpCode = static_cast<int>(status);
+    error.curlCode = result;
+    if (result != CURLE_OK) {
+        error.set("Communication Error", errorText[0] ? errorText.data() : curl_easy_strerror(result));
+        logNetworkProblem(error.category + ": " + error.message);
+        throw error;
+    }
+
+    _lastHTTPCode = httpCode;
+    netErrorCounter = 0;
+    logLine(4, "HTTP Response code: %d", httpCode);
+    logLine(5, "HTTP Response: %s", response.c_str());
+    return response;
+}
+
+// The token has run out, as it does every now and then.
+std::string DCSR::reissue(std::string const& method, std::string const& url, std::string const* body)
+{
+    logLine(4, "Getting a new access token");
+    DCSR logIn;
+    if (!prefix.empty()) // as it is for a SID
+        logIn.prefix = prefix;
+    logIn.getAccessToken(myPID->id, myPID->email);
+    authHeader = globalAuthHeader;
+    logLine(4, "Got token - reissuing %s %s", method.c_str(), url.c_str());
+    Withheld const permission(handleChallenges);
+    return performOp(method, url, body);
+}
+
+std::string lastRequest()
+{
+    return _lastRequest;
+}
+
+std::string lastResponse()
+{
+    return _lastResponse;
+}
+
+int lastHTTPCode()
+{
+    return _lastHTTPCode;
+}
+
+std::string lastAuthHeader()
+{
+    return _lastAuthHeader;
+}
+
+} // namespace DaxelMeta

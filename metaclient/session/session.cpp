@@ -1,0 +1,101 @@
+#include "session/session.h"
+
+#include "crypto/password_cipher.h"
+#include "crypto/random_bytes.h"
+#include "log.h"
+#include "request.h"
+#include "settings.h"
+
+namespace DaxelMeta {
+
+boost::shared_ptr<User> myUser = boost::make_shared<User>();
+boost::shared_ptr<PID> myPID = boost::make_shared<PID>();
+boost::shared_ptr<SID> mySID = boost::make_shared<SID>();
+boost::shared_ptr<Device> myDevice = boost::make_shared<Device>();
+boost::shared_ptr<RecordList<Asset>> myAssets = boost::make_shared<RecordList<Asset>>();
+boost::shared_ptr<RecordList<AssetKey>> myKeys = boost::make_shared<RecordList<AssetKey>>();
+boost::shared_ptr<RecordList<AssetRequest>> myRequests = boost::make_shared<RecordList<AssetRequest>>();
+boost::shared_ptr<RecordList<AssetRight>> myRights = boost::make_shared<RecordList<AssetRight>>();
+boost::shared_ptr<RecordList<AssetFeature>> myFeatures = boost::make_shared<RecordList<AssetFeature>>();
+boost::shared_ptr<RecordList<XPID>> myXPIDs = boost::make_shared<RecordList<XPID>>();
+
+std::vector<boost::shared_ptr<DaxelMetadata>> serialized;
+std::set<std::string> serialNames;
+
+bool _passwordChanged = false;
+
+void mdClearAll()
+{
+    accessToken.clear();
+    mdClear(myPID);
+    setAuthHeader();
+    mdClear(mySID);
+    mdClear(myDevice);
+    myDevice->remoteDirty = false; // uploaded once the host has filled it in
+    mdClear(myAssets);
+    mdClear(myKeys);
+    mdClear(myRequests);
+    mdClear(myRights);
+    mdClear(myXPIDs);
+}
+
+void generateSinfo(std::string const& password)
+{
+    std::string const sinfo = randomBytes(32);
+    std::string const sproxy = sinfoEncrypt(sinfo, password);
+    std::string const key = sinfoHash(sinfo, password);
+    if (sinfoDecrypt(sproxy, password) != sinfo)
+        throw DaxelException("Internal Error", "Test decryption of sinfo failed");
+    myUser->newSproxy = sproxy;
+    myUser->localDirty = true;
+    mySID->shash = key;
+    mySID->changed();
+}
+
+std::string addressOfSID(std::string const& id, DCSR& request)
+{
+    boost::shared_ptr<Sproxy> const sproxy = fetchSproxy(myPID->email);
+    request.prefix.clear();
+    return makeSIDURL(sproxy->url, id);
+}
+
+void countOwnChange()
+{
+    ++myUser->expectedEtag;
+}
+
+void fetchRequestedAsset(int id)
+{
+    try {
+        auto const asset = boost::make_shared<Asset>();
+        asset->id = id;
+        logLine(4, "After posting asset request, fetching asset %d", id);
+        if (!asset->get()) {
+            logLine(4, "Unable to acquire asset %d", id);
+            return;
+        }
+        logLine(4, "Acquired asset %d", id);
+        myAssets->push_back(asset);
+
+        boost::shared_ptr<XPID> owner =
+            findRecord(myXPIDs, [&](XPID const& xpid) { return xpid.id == asset->ownerid; });
+        if (owner) {
+            logLine(4, "Asset %d owner %d already known", asset->id, owner->id);
+        } else {
+            logLine(4, "Asset %d owner %d unknown - fetching", asset->id, asset->ownerid);
+            owner = boost::make_shared<XPID>();
+            owner->id = asset->ownerid;
+            if (!owner->get()) {
+                logLine(4, "Unable to acquire XPID/%d for asset owner", asset->ownerid);
+                return;
+            }
+            logLine(4, "Asset %d owner %d fetched", asset->id, owner->id);
+            myXPIDs->push_back(owner);
+        }
+        countOwnChange();
+    } catch (...) {
+        logNetworkProblem("After request was posted, unable to fetch the asset id=" + std::to_string(id) + ".");
+    }
+}
+
+} // namespace DaxelMeta
