@@ -1,5 +1,7 @@
 #pragma once
 
+#include <Brimcore/foundation/buffer.h>
+
 #include <cstdio>
 #include <span>
 #include <string>

@@ -32,6 +32,9 @@ public:
     unsigned int getStat(ZuStat* stat) override;
     bool reserve(unsigned int size, unsigned int flags) override;
 
+    // Leaves the data unfinished, without writing any more of them. reset puts the codec to use again.
+    void letGo() { CompressStream::close(); }
+
     void reset(ZuStream* stream, unsigned short level, unsigned short options) override;
     bool isCompressing() override { return compressing_; }
     unsigned long long getCompressBytes() override { return compressBytes_; }

@@ -41,7 +41,7 @@ void ExtractFile::setDestination(wchar_t const* destination)
     if (targetFolder_ && destination_ == destination)
         return;
     destination_ = destination;
-    targetFolder_.emplace(destination);
+    targetFolder_.emplace(destination, itemOptions_->getOptionFlags() & ZuItemOption::restoreOwner);
 }
 
 ZU_PROGRESS ExtractFile::itemKind(unsigned int flags) const

@@ -3,6 +3,7 @@
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
+#include <Brimcore/foundation/file_names.h>
 #include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
 
@@ -60,8 +61,8 @@ int enterFolder(int parent, std::string const& name, bool create, std::string_vi
 
 } // namespace
 
-TargetFolder::TargetFolder(wchar_t const* destination)
-    : destination_(withoutFinalSlash(nativeFromWide(destination ? destination : L"")))
+TargetFolder::TargetFolder(wchar_t const* destination, bool restoresOwner)
+    : destination_(withoutFinalSlash(nativeFromWide(destination ? destination : L""))), restoresOwner_(restoresOwner)
 {
 }
 
@@ -168,25 +169,47 @@ bool TargetFolder::deleteFile(wchar_t const* path)
     return ::unlink(locate(path, false).path()) == 0;
 }
 
+ZuStat TargetFolder::applicable(ZuStat const& stat) const
+{
+    constexpr unsigned int setIdAndSticky = 07000u << 16;
+    constexpr unsigned int usualFile = 0100666u << 16, usualFolder = 0040777u << 16;
+
+    ZuStat allowed = stat;
+    unsigned int const attributes = stat.getAttributes();
+    if (attributes <= 0xFFFF)
+        allowed.setAttributes(attributes | (stat.isFolder() ? usualFolder : usualFile));
+    else if (!restoresOwner_)
+        allowed.setAttributes(attributes & ~setIdAndSticky);
+    return allowed;
+}
+
 void TargetFolder::applyStat(wchar_t const* path, ZuStat const& stat)
 {
-    g_pFileSystem->setFileStat(locate(path, false).widePath(), stat, 0);
+    g_pFileSystem->setFileStat(locate(path, false).widePath(), applicable(stat), 0);
 }
 
 TargetFile::TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld)
-    : folder_(folder), path_(path), place_(folder.locate(path, true)), keepOld_(keepOld)
+    : folder_(folder), path_(path), place_(folder.locate(path, true))
 {
-    constexpr int flags = O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC | O_RDWR;
+    constexpr unsigned int ownerOnly = 0600;
+
     struct stat status;
     replaces_ = ::lstat(place_.path(), &status) == 0;
-    int descriptor = -1;
-    if (!replaces_) {
-        writtenPath_ = place_.path();
-        descriptor = ::open(writtenPath_.c_str(), flags, 0600);
-    } else if (auto beside = createBeside(place_.path())) {
-        writtenPath_ = beside->path;
-        descriptor = beside->takeDescriptor();
+    if (replaces_ && keepOld)
+        fail(ZuStatus::alreadyExists, nativeFromWide(path), EEXIST);
+    if (replaces_ && S_ISDIR(status.st_mode))
+        fail(ZuStatus::pathIsFolder, nativeFromWide(path), EISDIR);
+    writtenPath_ = place_.path();
+    int flags = O_NOFOLLOW | O_CLOEXEC | O_RDWR;
+    if (replaces_) {
+        std::error_code error;
+        writtenPath_ = createBeside(place_.path(), error, ownerOnly).native();
+        if (error)
+            fail(nativeFromWide(path), error.value());
+    } else {
+        flags |= O_CREAT | O_EXCL;
     }
+    int const descriptor = ::open(writtenPath_.c_str(), flags, ownerOnly);
     if (descriptor < 0)
         fail(nativeFromWide(path), errno);
     std::FILE* const file = ::fdopen(descriptor, "w+");
@@ -196,4 +219,34 @@ TargetFile::TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld)
         throw ZuException(ZuStatus::outOfMemory);
     }
     stream_ = FileStream::create(file, 0, nullptr);
+}
+
+TargetFile::~TargetFile()
+{
+    abandon(false);
+}
+
+void TargetFile::finish(ZuStat const& stat)
+{
+    stream_->close();
+    stream_ = nullptr;
+    g_pFileSystem->setFileStat(wideFromNative(writtenPath_).c_str(), folder_.applicable(stat), 0);
+    if (replaces_) {
+        if (std::error_code const error = replaceFile(writtenPath_, place_.path()))
+            fail(nativeFromWide(path_.view()), error.value());
+    }
+    writtenPath_.clear();
+}
+
+void TargetFile::abandon(bool keepPartial) noexcept
+try {
+    if (stream_)
+        stream_->close();
+    stream_ = nullptr;
+    if (!writtenPath_.empty() && (replaces_ || !keepPartial))
+        ::unlink(writtenPath_.c_str());
+    writtenPath_.clear();
+} catch (...) {
+    // Closing flushes, which may fail once more; the file goes anyway.
+    ::unlink(writtenPath_.c_str());
 }

@@ -14,7 +14,8 @@ struct stat;
 class TargetFolder {
 public:
     // The destination is the caller's own and may lie behind links. Without one, paths count from the current folder.
-    explicit TargetFolder(wchar_t const* destination);
+    // restoresOwner also keeps the mode's bits that give the owner's rights to whoever runs a file.
+    TargetFolder(wchar_t const* destination, bool restoresOwner);
     ~TargetFolder();
 
     // A path that the application gave back: it may lead anywhere.
@@ -45,11 +46,13 @@ public:
     bool deleteFile(wchar_t const* path);
     // Dates, mode and owner, as far as stat knows them.
     void applyStat(wchar_t const* path, ZuStat const& stat);
+    ZuStat applicable(ZuStat const& stat) const;
 
 private:
     std::shared_ptr<int const> openParent(std::string_view relative, bool create);
 
     std::string destination_;
+    bool const restoresOwner_;
     std::set<std::wstring, std::less<>> trusted_;
     // Items of one folder mostly come together.
     std::string lastParent_;
@@ -59,7 +62,7 @@ private:
 // A regular file that comes into being: an older one of its name stays until all is well.
 class TargetFile {
 public:
-    // keepOld: fails with 301 when something stands there by the end.
+    // keepOld: fails with 301 when something stands there.
     TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld);
     ~TargetFile();
 
@@ -75,6 +78,5 @@ private:
     TargetFolder::Place place_;
     std::string writtenPath_;
     bool replaces_;
-    bool keepOld_;
     ZuPtr<ZuStream> stream_;
 };

@@ -5,6 +5,7 @@
 #include "archive/format_extras.h"
 #include "archive/tree/base_archive_item.h"
 #include "archive/tree/sh_link.h"
+#include "codecs/zip_cipher/encrypted_item.h"
 #include "zip/item/header_flags.h"
 #include "zip/item/local_header_source.h"
 
@@ -21,7 +22,8 @@ class ZipArchiveItem : public BaseArchiveItem,
                        public SHLink,
                        public ZuItemCollection,
                        public AlternateStreamItem,
-                       public FinderInformation {
+                       public FinderInformation,
+                       public ZipCipherItem {
 public:
     static ZuPtr<ZipArchiveItem> create() { return makeObject<ZipArchiveItem>(); }
     // A copy for another archive, without the alternate streams.
@@ -74,6 +76,8 @@ public:
     // Keeps the streams in the order of their names. 104 when the name is taken.
     unsigned int addAltStream(ZipArchiveItem* stream, unsigned int kind);
     void removeAltStream(ZipArchiveItem* stream);
+    // Whose alternate stream this is; null for an item of the tree.
+    ZipArchiveItem* getMainItem() const { return mainItem_; }
     unsigned int getAltStreamKind() const { return streamKind_; }
     ZipArchiveItem* getAltStream(std::size_t index) const;
     ZuPtr<ZuIterator> itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort, unsigned int exclude) override;
@@ -82,6 +86,11 @@ public:
     ZuArchiveItem* findItem(wchar_t const* name, unsigned int flags) override;
     unsigned int getStreamKind() override { return streamKind_; }
     wchar_t const* getStreamName() override { return name_; }
+
+    std::uint32_t getCipherCheckSum() override { return checkSum_; }
+    std::uint32_t getCipherDosDateTime() override { return getRawDosDateTime(); }
+    std::uint32_t getCipherCompressSize() override { return compressSize_; }
+    bool hasDescriptor() override { return generalFlags_ & ZipGeneralFlag::descriptor; }
 
     // item_headers.cpp. A header is measured before the data are there, and written when sizes and checksum are known.
     struct HeaderInfo {
@@ -132,8 +141,7 @@ public:
     ZU_COMPRESS_METHOD getCompressMethodID() override;
     // False for entries whose only check is their authentication code.
     bool isCRC32Valid() const;
-    unsigned int getRecipientHashData(unsigned short* hashAlgorithm, unsigned short* hashSize,
-                                      ZuBuffer& list) override;
+    unsigned int getRecipientHashData(unsigned short* hashAlgorithm, unsigned short* hashSize, ZuBuffer& list) override;
     std::vector<unsigned char> getFinderInformation() override;
 
     // item_unix_metadata.cpp

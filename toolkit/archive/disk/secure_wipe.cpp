@@ -1,0 +1,237 @@
+#include "archive/archive_context.h"
+#include "foundation/files/file_find.h"
+#include "foundation/files/file_stream.h"
+#include "foundation/files/file_system.h"
+
+#include <Brimcore/archive/secure_wipe.h>
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <sys/random.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <optional>
+
+namespace {
+
+constexpr unsigned int bufferSize = 32768;
+constexpr unsigned int folderNotRemoved = 5;
+
+// What a pass writes everywhere; without a value a random byte.
+using Passes = std::vector<std::optional<unsigned char>>;
+
+Passes passesOf(ZU_FILE_WIPE mode)
+{
+    switch (mode) {
+    case ZU_WIPE_NONE:
+        return {};
+    case ZU_WIPE_SEVEN_PASSES:
+        return {0x00, 0x00, 0x00, 0xFF, 0xFF, 0xFF, 0xF6};
+    case ZU_WIPE_THREE_PASSES:
+        return {0x00, 0xFF, std::nullopt};
+    default:
+        return {std::nullopt};
+    }
+}
+
+unsigned char randomByte()
+{
+    unsigned char byte = 0;
+    if (::getrandom(&byte, 1, 0) != 1)
+        throw ZuException(ZuStatus::cipherFailed);
+    return byte;
+}
+
+// Whom to tell, and of what.
+struct Report {
+    ArchiveContext* context;
+    ZuArchiveRootFolder* root;
+    ZuArchiveItem* item;
+    ZU_PROGRESS kind;
+    wchar_t const* name;
+
+    void begin(unsigned long long total) const
+    {
+        if (context && context->notifyProgressBegin(root, item, kind, name, total) == ZuStatus::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+    }
+
+    bool progress(unsigned long long done, unsigned long long total) const
+    {
+        return !context || context->notifyProgress(root, item, kind, name, done, total) != ZuStatus::cancelled;
+    }
+
+    void end(unsigned int result) const
+    {
+        if (context)
+            context->notifyProgressEnd(root, item, kind, name, result);
+    }
+
+    // Tells the end of what fails, too. The action answers the result of what doesn't.
+    template <class Action>
+    void during(Action action) const
+    {
+        try {
+            end(action());
+        } catch (ZuException const& failure) {
+            end(failure.getStatus());
+            throw;
+        } catch (...) {
+            end(ZuStatus::foreignException);
+            throw;
+        }
+    }
+};
+
+void overwrite(Report const& report, ZuStream* stream, Passes const& passes, unsigned long long size)
+{
+    std::array<unsigned char, bufferSize> buffer;
+    unsigned long long const total = passes.size() * size;
+    unsigned long long done = 0, reported = 0;
+    for (auto const& value : passes) {
+        buffer.fill(value ? *value : randomByte());
+        stream->seek(0, ZU_SEEK_BEGIN);
+        for (unsigned long long left = size; left > 0;) {
+            unsigned int const piece = std::min<unsigned long long>(left, bufferSize);
+            if (stream->write(buffer.data(), piece) != piece)
+                throw ZuException(ZuStatus::shortWrite);
+            left -= piece;
+            done += piece;
+            unsigned long long const permille = 1000 - (total - done) * 1000 / total;
+            if (std::exchange(reported, permille) != permille && !report.progress(done, total))
+                throw ZuException(ZuStatus::cancelled);
+        }
+        // Passes that only follow each other in memory would leave a single one on the medium.
+        stream->flush();
+    }
+}
+
+mode_t typeOf(std::wstring_view path)
+{
+    struct stat status;
+    return ::lstat(nativeFromWide(path).c_str(), &status) == 0 ? status.st_mode & S_IFMT : 0;
+}
+
+class Wipe {
+public:
+    Wipe(ZuArchiveContext* context, ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_FILE_WIPE mode)
+        : context_(context), root_(root), item_(item), mode_(mode)
+    {
+    }
+
+    bool file(wchar_t const* path)
+    {
+        if (mode_ != ZU_WIPE_NONE && typeOf(path) == S_IFREG) {
+            constexpr unsigned short flags = ZuFileFlag::syncOnFlush | ZuFileFlag::noFollow;
+            ZuPtr<FileStream> const stream = FileStream::create(
+                path, ZuFileAccess::write, 0, ZuFileDisposition::openExisting, nullptr, nullptr, flags);
+            zuFileWipeStream(context_, root_, item_, path, stream, mode_);
+            stream->close();
+        }
+        return g_pFileSystem->deleteFile(path);
+    }
+
+    bool folder(wchar_t const* path)
+    {
+        std::vector<Entry> entries;
+        list(path, entries);
+        Report const report{ownContext(context_), root_, item_, ZU_PROGRESS_WIPE_FOLDER, path};
+        bool gone = false;
+        report.during([&] {
+            report.begin(entries.size());
+            unsigned long long done = 0;
+            for (Entry const& entry : entries) {
+                if (entry.isFolder)
+                    g_pFileSystem->deleteFolder(entry.path, false);
+                else
+                    file(entry.path);
+                report.progress(++done, entries.size());
+            }
+            gone = g_pFileSystem->deleteFolder(path, true);
+            return gone ? 0 : folderNotRemoved;
+        });
+        return gone;
+    }
+
+private:
+    struct Entry {
+        ZuString path;
+        bool isFolder;
+    };
+
+    // A folder comes behind what it holds. Names are taken as they are, whatever characters they have.
+    void list(ZuString const& path, std::vector<Entry>& entries)
+    {
+        ZuString pattern = path;
+        pattern.append(L"/*");
+        FileFind found;
+        for (bool more = found.find(pattern); more; more = found.next()) {
+            if (found.isDots())
+                continue;
+            ZuString name, entry = path;
+            found.getName(name, ZU_NAME_LONG);
+            entry.append(L"/").append(name);
+            bool const isFolder = typeOf(entry.view()) == S_IFDIR;
+            if (isFolder)
+                list(entry, entries);
+            entries.push_back({entry, isFolder});
+        }
+    }
+
+    ZuArchiveContext* context_;
+    ZuArchiveRootFolder* root_;
+    ZuArchiveItem* item_;
+    ZU_FILE_WIPE mode_;
+};
+
+// The name tells something too.
+bool hideName(ZuString& hidden, wchar_t const* path)
+{
+    wchar_t const* const name = zuFileNameFindName(path);
+    if (!name || !*name)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuString const folder(std::wstring_view(path, name - path));
+    g_pFileSystem->getTempName(hidden, folder);
+    return g_pFileSystem->moveFile(path, hidden);
+}
+
+} // namespace
+
+bool zuFileWipeStream(ZuArchiveContext* context, ZuArchiveRootFolder* root, ZuArchiveItem* item, wchar_t const* name,
+                      ZuStream* stream, ZU_FILE_WIPE mode)
+{
+    if (!stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    Passes const passes = passesOf(mode);
+    if (passes.empty())
+        return true;
+    unsigned long long const size = stream->seek(0, ZU_SEEK_END);
+    Report const report{ownContext(context), root, item, ZU_PROGRESS_WIPE_FILE, name};
+    report.during([&] {
+        report.begin(passes.size() * size);
+        overwrite(report, stream, passes, size);
+        return 0U;
+    });
+    return true;
+}
+
+bool zuFileWipe(ZuArchiveContext* context, ZuArchiveRootFolder* root, ZuArchiveItem* item, wchar_t const* path,
+                ZU_FILE_WIPE mode)
+{
+    if (!path)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuString full;
+    g_pFileSystem->getFullPathNoResolveLinks(full, path);
+    while (full.length() > 1 && full.endsWith(L'/'))
+        full.truncate(full.length() - 1);
+    mode_t const type = typeOf(full.view());
+    if (type == 0)
+        return false;
+    Wipe wipe(context, root, item, mode);
+    if (type == S_IFDIR)
+        return wipe.folder(full);
+    ZuString hidden;
+    return hideName(hidden, full) && wipe.file(hidden);
+}

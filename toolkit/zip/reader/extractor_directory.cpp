@@ -1,0 +1,223 @@
+#include "foundation/streams/buffered_stream.h"
+#include "foundation/streams/sub_stream.h"
+#include "zip/reader/zip_extract_archive.h"
+#include "zip/records/little_endian.h"
+
+#include <Brimcore/archive/items/alternate_streams.h>
+
+#include <optional>
+
+namespace {
+
+constexpr unsigned int bufferSize = 32768;
+// How far behind its place a directory is searched for.
+constexpr unsigned long long farthestStart = 1 << 20;
+
+std::optional<std::uint32_t> readSignature(ZuStream* stream)
+{
+    std::array<unsigned char, 4> bytes;
+    unsigned int const count = readFully(stream, bytes.data(), bytes.size());
+    if (count == 0)
+        return {};
+    if (count < bytes.size())
+        throw ZuException(ZuStatus::damagedDirectory);
+    return loadLittleEndian<std::uint32_t>(bytes.data());
+}
+
+} // namespace
+
+struct ZipExtractArchive::Loading {
+    ArchiveContext* context;
+    unsigned long long count = 0;
+    unsigned int linkCount = 0;
+    // A program in front of the archive that its offsets don't know of.
+    unsigned long long shift = 0;
+    unsigned int lowestSegment = ~0U;
+    unsigned long long lowestOffset = ~0ULL;
+    bool hasAltStreams = false;
+    bool hasInfoZIP = false;
+};
+
+// The end records stand right behind the directory, whatever was put in front of the archive since its offsets were
+// written.
+void ZipExtractArchive::seekDirectory()
+{
+    bool const sameSegment = end_.getDirectorySegment() == end_.getSegment();
+    unsigned int const segment = sameSegment ? zuCurrentSegment : end_.getDirectorySegment();
+    unsigned long long const offset = end_.getDirectoryOffset();
+    unsigned long long const start = end_.getRecordOffset() - end_.getDirectorySize();
+    if (sameSegment && end_.getDirectorySize() <= end_.getRecordOffset() && start > offset) {
+        archiveStream_->seek(start, ZU_SEEK_BEGIN, segment);
+        std::array<unsigned char, 4> signature;
+        bool const found = readFully(archiveStream_, signature.data(), signature.size()) == signature.size() &&
+                           loadLittleEndian<std::uint32_t>(signature.data()) == zipCentralSignature;
+        if (found || end_.getCoding().isCoded()) {
+            archiveStream_->seek(start, ZU_SEEK_BEGIN, segment);
+            return;
+        }
+    }
+    archiveStream_->seek(offset, ZU_SEEK_BEGIN, segment);
+}
+
+ZuPtr<ZuStream> ZipExtractArchive::getCentralDirStream(ArchiveContext* context)
+{
+    if (!(archiveFlags_ & ZuArchiveFlag::sequential))
+        seekDirectory();
+    ZipDirectoryCoding const& coding = end_.getCoding();
+    if (!coding.isCoded())
+        return BufferedStream::create(archiveStream_, bufferSize);
+    ZuPtr<ZuStream> stream = SubStream::create(archiveStream_, coding.compressSize);
+    if (coding.encryptMethod != 0)
+        stream = getStrongDecryptStream(context, stream, nullptr);
+    return makeDecoder(stream, static_cast<ZU_COMPRESS_METHOD>(coding.compressMethod), coding.normalSize, 0);
+}
+
+// The record in front of the headers of a coded directory.
+bool ZipExtractArchive::readArchiveExtraData(ZuStream* stream)
+{
+    std::array<unsigned char, 4> size;
+    if (readFully(stream, size.data(), size.size()) != size.size())
+        throw ZuException(ZuStatus::damagedDirectory);
+    if (auto const length = loadLittleEndian<std::uint32_t>(size.data()))
+        extraData_.read(stream, length);
+    return true;
+}
+
+void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context)
+{
+    bool const coded = end_.getCoding().isCoded();
+    ZuPtr<ZuStream> const stream = getCentralDirStream(context);
+    Loading loading{.context = context};
+    unsigned long long const expected = end_.getDirectoryOffset();
+    bool const plain = !coded && !(archiveFlags_ & ZuArchiveFlag::sequential);
+    if (plain && archiveStream_->getSegment() == end_.getDirectorySegment())
+        loading.shift = stream->tell() - expected;
+
+    auto signature = readSignature(stream);
+    if (coded && signature == ZipCentralExtraData::signature && readArchiveExtraData(stream))
+        signature = readSignature(stream);
+    while (!coded && signature && *signature != zipCentralSignature && *signature != ZipCentralDirEnd::signature &&
+           *signature != ZipCentralDirEnd::signature64) {
+        unsigned char next = 0;
+        if (++loading.shift >= farthestStart || stream->read(&next, 1) != 1)
+            throw ZuException(ZuStatus::damagedDirectory);
+        signature = *signature >> 8 | static_cast<std::uint32_t>(next) << 24;
+    }
+    for (; signature == zipCentralSignature; signature = readSignature(stream))
+        loadItem(stream, loading);
+
+    if (coded) {
+        // The cipher's check comes last.
+        zuStreamCopyTo(stream, nullptr, zuCopyAll);
+        if (stream->tell() != end_.getCoding().normalSize)
+            throw ZuException(ZuStatus::damagedArchive);
+    }
+    if (loading.hasAltStreams)
+        loadAltStreams();
+    findProgramInFront(loading);
+    if (loading.hasInfoZIP && (archiveStream_->getStat(nullptr) & ZuStreamState::canSeek))
+        resolveInfoZIPItems();
+    establishLink(loading.linkCount);
+    if (loading.count < end_.getItemCount())
+        throw ZuException(ZuStatus::damagedDirectory);
+}
+
+void ZipExtractArchive::loadItem(ZuStream* stream, Loading& loading)
+{
+    ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
+    item->readCentralHeader(stream, true);
+    unsigned int const segment = item->getStreamSegment(0);
+    if (loading.shift != 0 && segment == end_.getDirectorySegment())
+        item->setStreamPosition(item->getStreamOffset(0) + loading.shift, segment, 0);
+    unsigned long long const offset = item->getStreamOffset(0);
+    if (segment < loading.lowestSegment || (segment == loading.lowestSegment && offset < loading.lowestOffset)) {
+        loading.lowestSegment = segment;
+        loading.lowestOffset = offset;
+    }
+    noteFields(*item, loading);
+
+    ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number);
+    ++loading.count;
+    if (entry && (entry->getFlags() & ZuItemFlag::link))
+        ++loading.linkCount;
+    if (!loading.context)
+        return;
+    bool const renamed = entry && (entry->getFlags() & ZuItemFlag::renamed);
+    if ((renamed && loading.context->notifyProgressResult(this, entry, ZU_PROGRESS_NAME_CHANGED, item->getName(),
+                                                          ZuStatus::missingName) == ZuStatus::cancelled) ||
+        loading.context->notifyProgress(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, item->getName(), loading.count,
+                                        end_.getItemCount()) == ZuStatus::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+}
+
+void ZipExtractArchive::noteFields(ZipArchiveItem& item, Loading& loading)
+{
+    loading.hasAltStreams |= (item.getGeneralFlags() & ZipGeneralFlag::alternateStream) != 0;
+    loading.hasInfoZIP |= item.hasInfoZIPFields();
+    holdsTimestamps_ |= item.findExtraField(ZipExtraField::timestamp).data() != nullptr;
+    // In a rewritten archive it would announce a signature that isn't there.
+    if (item.findExtraField(ZipExtraField::directorySigner).data())
+        item.delExtraField(ZipExtraField::directorySigner);
+}
+
+// They stand beside their file, under names that tell what they belong to.
+void ZipExtractArchive::loadAltStreams()
+{
+    ZuPtr<ZuIterator> const items = ExtractArchive::itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, 0);
+    std::vector<ZuPtr<ZipArchiveItem>> streams;
+    while (ZuArchiveItem* const entry = items->next()) {
+        auto* const item = interfaceOf<ZipArchiveItem>(entry);
+        if (item && (item->getGeneralFlags() & ZipGeneralFlag::alternateStream))
+            streams.push_back(item);
+    }
+    for (ZuPtr<ZipArchiveItem> const& item : streams) {
+        ZuString base, name;
+        unsigned int kind = 0;
+        auto* const folder = interfaceOf<ArchiveFolder>(item->getParentFolder());
+        if (!folder || !zuAltStreamParseName(item->getName(), base, kind, name))
+            continue;
+        auto* const main = interfaceOf<ZipArchiveItem>(folder->findItem(base, ZuItemFlag::any));
+        if (!main || main == item || main->findItem(name, ZuItemFlag::file))
+            continue;
+        folder->removeItem(item);
+        item->setName(name);
+        main->addAltStream(item, kind);
+    }
+}
+
+void ZipExtractArchive::findProgramInFront(Loading const& loading)
+{
+    // Split archives begin with a marker.
+    constexpr unsigned long long markerSize = 4;
+
+    if (loading.lowestOffset == ~0ULL) {
+        unsigned long long const start = end_.getDirectoryOffset();
+        rootFolder_->setSfxSize(start > markerSize ? start : 0);
+        return;
+    }
+    unsigned long long size = loading.lowestOffset;
+    if (loading.lowestSegment != 0 && !(archiveFlags_ & ZuArchiveFlag::sequential)) {
+        for (unsigned int segment = 0; segment < loading.lowestSegment; ++segment)
+            size += archiveStream_->seek(0, ZU_SEEK_END, segment);
+    }
+    rootFolder_->setSfxSize(size > markerSize ? size : 0);
+}
+
+// What Info-ZIP knows of a file stands in its local header. Most callers never ask, so it is read on demand where the
+// archive can be read by a second stream.
+void ZipExtractArchive::resolveInfoZIPItems()
+{
+    ZuPtr<ZuStream> const ownStream = archiveStream_->clone();
+    if (ownStream)
+        localHeaders_ = makeObject<LocalHeaderSource>(ownStream);
+    ZuPtr<ZuIterator> const items = ExtractArchive::itemIterator(ZuItemFlag::any, true, ZU_SORT_POSITION, 0);
+    while (ZuArchiveItem* const entry = items->next()) {
+        auto* const item = interfaceOf<ZipArchiveItem>(entry);
+        if (!item || !item->hasInfoZIPFields())
+            continue;
+        if (ownStream)
+            item->resolveInfoZIPUnixLater(localHeaders_);
+        else
+            item->resolveInfoZIPUnix(archiveStream_);
+    }
+}

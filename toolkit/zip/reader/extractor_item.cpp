@@ -1,0 +1,119 @@
+#include "archive/progress_stream.h"
+#include "foundation/streams/extract_item_stream.h"
+#include "foundation/streams/sub_stream.h"
+#include "zip/reader/data_sub_stream.h"
+#include "zip/reader/zip_extract_archive.h"
+
+#include <Brimcore/codecs/compress_stream.h>
+
+namespace {
+
+constexpr unsigned int bufferSize = 32768;
+constexpr unsigned int newestVersion = 65;
+
+ZipArchiveItem& zipItem(ZuArchiveItem* item)
+{
+    auto* const zip = interfaceOf<ZipArchiveItem>(item);
+    if (!zip)
+        throw ZuException(ZuStatus::invalidArgument);
+    return *zip;
+}
+
+} // namespace
+
+ZuPtr<ZuStream> ZipExtractArchive::makeDecoder(ZuStream* source, ZU_COMPRESS_METHOD method, unsigned long long,
+                                               unsigned short)
+try {
+    if (method == ZU_METHOD_STORE)
+        return source;
+    return zuCreateCompressStreamEx(session_, source, false, method, 0, 0, bufferSize);
+} catch (ZuException const& failure) {
+    // The factory knows no such method.
+    if (failure.getStatus() != ZuStatus::invalidArgument)
+        throw;
+    throw ZuException(ZuStatus::unknownMethod);
+}
+
+ZuPtr<ZuStream> ZipExtractArchive::getDecompressStream(ZuStream* source, ZipArchiveItem& item)
+{
+    return makeDecoder(source, item.getCompressMethodID(), item.getSize(), item.getGeneralFlags());
+}
+
+ZuPtr<ZuStream> ZipExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* entry, unsigned int flags)
+{
+    constexpr unsigned int raw = ZuExtractFlag::raw;
+
+    if (innerArchive_)
+        return innerArchive_->extractStream(context, entry, flags);
+    ZuPtr<ArchiveContext> own = ownContext(context);
+    if (!own)
+        own = ArchiveContext::create(session_);
+    ZuPtr<ZuStream> const archive = streamFor(own);
+    if (!entry && flags == raw)
+        return archive;
+    ZipArchiveItem& item = zipItem(entry);
+    if (item.getFlags() & ZuItemFlag::folder)
+        return {};
+    unsigned int const version = item.getVersionToExtract() & 0xFF;
+    if (!(flags & raw) && version > newestVersion) {
+        own->notifyProgressResult(this, entry, ZU_PROGRESS_VERSION_NEEDED, nullptr, version);
+        return {};
+    }
+
+    bool const sequential = archiveFlags_ & ZuArchiveFlag::sequential;
+    if (!sequential)
+        item.skipLocalHeader(archive, true);
+    ZuPtr<ZuStream> data;
+    if (sequential && (item.getGeneralFlags() & ZipGeneralFlag::descriptor))
+        data = ZipDataSubStream::create(archive, item.hasZip64Descriptor() || item.getCompressSize() == 0xFFFFFFFF);
+    else
+        data = SubStream::create(archive, item.getCompressSize());
+
+    ZuPtr<ZuStream> source = data, decrypting;
+    if (!(flags & raw)) {
+        if (!(flags & (ZipExtractFlag::decrypt | ZipExtractFlag::decompress)))
+            source = nullptr;
+        else if (item.isEncrypted())
+            source = decrypting = getDecryptStream(own, data, &item);
+        if (flags & ZipExtractFlag::decompress)
+            source = getDecompressStream(source, item);
+    }
+    return ExtractArchiveItemStream::create(source, entry, flags, archive, decrypting ? decrypting : data, nullptr);
+}
+
+unsigned long long ZipExtractArchive::extractToStream(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* target,
+                                                      unsigned int flags)
+{
+    return innerArchive_ ? innerArchive_->extractToStream(context, item, target, flags)
+                         : ExtractArchive::extractToStream(context, item, target, flags);
+}
+
+ZuPtr<ZuStream> ZipExtractArchive::getArchiveStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int which)
+{
+    constexpr unsigned int localHeader = 0, centralHeader = 0x1000, endRecords = 0x2000, signature = 0x3000;
+
+    if (innerArchive_)
+        return innerArchive_->getArchiveStream(context, item, which);
+    ZuPtr<ZuStream> const archive = &*archiveStream_;
+    switch (which) {
+    case localHeader:
+        archive->seek(item ? item->getStreamOffset(0) : 0, ZU_SEEK_BEGIN, item ? item->getStreamSegment(0) : 0);
+        return archive;
+    case centralHeader: {
+        ZuPtr<ZuStream> const directory = getCentralDirStream(ownContext(context));
+        if (item && end_.getCoding().isCoded())
+            zuStreamCopyTo(directory, nullptr, item->getStreamOffset(centralHeader));
+        else if (item)
+            directory->seek(item->getStreamOffset(centralHeader), ZU_SEEK_BEGIN, item->getStreamSegment(centralHeader));
+        return directory;
+    }
+    case endRecords:
+    case signature:
+        if (end_.getRecordOffset() == 0 && end_.getRecordSegment() == 0 && itemCount(ZuItemFlag::any, false) != 0)
+            return {};
+        archive->seek(end_.getRecordOffset(), ZU_SEEK_BEGIN, end_.getRecordSegment());
+        return archive;
+    default:
+        return {};
+    }
+}

@@ -1,0 +1,163 @@
+#include "foundation/streams/buffer_window_stream.h"
+#include "foundation/streams/buffered_stream.h"
+#include "zip/reader/zip_extract_archive.h"
+
+#include <Brimcore/foundation/multi_stream.h>
+
+namespace {
+
+constexpr unsigned int sequentialWindow = 4096;
+
+// After other failures the entries read so far can still be used.
+bool endsTheLoading(unsigned int status)
+{
+    return status == ZuStatus::cancelled || (status >= 6 && status <= 11) || status == ZuStatus::foreignException ||
+           (status >= 500 && status <= 511) || status == ZuStatus::unknownMethod;
+}
+
+} // namespace
+
+ZipExtractArchive::~ZipExtractArchive()
+{
+    if (localHeaders_)
+        localHeaders_->close();
+}
+
+void* ZipExtractArchive::getInterface(unsigned int id)
+{
+    if (void* const part = partOf<ZipExtractArchive>(this, id))
+        return part;
+    if (void* const part = end_.getInterface(id))
+        return part;
+    if (void* const part = partOf<ZuZipCentralExtraData>(&extraData_, id))
+        return part;
+    return ExtractArchive::getInterface(id);
+}
+
+ZuPtr<ZuIterator> ZipExtractArchive::itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort,
+                                                  unsigned int exclude)
+{
+    return innerArchive_ ? innerArchive_->itemIterator(flags, recurse, sort, exclude)
+                         : ExtractArchive::itemIterator(flags, recurse, sort, exclude);
+}
+
+unsigned int ZipExtractArchive::itemCount(unsigned int flags, bool recurse)
+{
+    return innerArchive_ ? innerArchive_->itemCount(flags, recurse) : ExtractArchive::itemCount(flags, recurse);
+}
+
+ZuArchiveItem* ZipExtractArchive::getItem(unsigned int index, unsigned int flags)
+{
+    return innerArchive_ ? innerArchive_->getItem(index, flags) : ExtractArchive::getItem(index, flags);
+}
+
+ZuArchiveItem* ZipExtractArchive::findItem(wchar_t const* path, unsigned int flags)
+{
+    return innerArchive_ ? innerArchive_->findItem(path, flags) : ExtractArchive::findItem(path, flags);
+}
+
+unsigned int ZipExtractArchive::getArchiveFlags()
+{
+    if (innerArchive_)
+        return innerArchive_->getArchiveFlags();
+    unsigned int const flags = ExtractArchive::getArchiveFlags();
+    return flags | (archiveStream_ && archiveStream_->getSegmentCount() > 1 ? ZuArchiveFlag::segmented : 0);
+}
+
+unsigned long long ZipExtractArchive::getCompressSize()
+{
+    return innerArchive_ ? innerArchive_->getCompressSize() : ExtractArchive::getCompressSize();
+}
+
+unsigned long long ZipExtractArchive::getSize()
+{
+    return innerArchive_ ? innerArchive_->getSize() : ExtractArchive::getSize();
+}
+
+void ZipExtractArchive::closeStream()
+{
+    if (innerArchive_)
+        innerArchive_->closeStream();
+    innerArchive_ = nullptr;
+    if (localHeaders_)
+        localHeaders_->close();
+    ExtractArchive::closeStream();
+}
+
+bool ZipExtractArchive::initializeStream(ZuStream* stream)
+{
+    if (!stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (!(stream->getStat(nullptr) & ZuStreamState::canSeek))
+        archiveFlags_ |= ZuArchiveFlag::sequential;
+    archiveStream_ = stream;
+    // The end of an entry of unknown length is only seen when it has been read.
+    if (archiveFlags_ & ZuArchiveFlag::sequential)
+        archiveStream_ = BufferWindowStream::create(BufferedStream::create(stream, sequentialWindow), sequentialWindow);
+    return true;
+}
+
+void ZipExtractArchive::adoptDirectory(ZipCentralDirEnd const& end, ZipCentralExtraData const& extraData,
+                                       ZuCryptoMethod* method)
+{
+    end_ = end;
+    extraData_ = extraData;
+    centralMethod_ = method;
+}
+
+bool ZipExtractArchive::loadDirectory(ZuArchiveContext* context)
+{
+    constexpr unsigned int newestVersion = 65;
+
+    ArchiveContext* const own = ownContext(context);
+    if (!end_.read(archiveStream_, true))
+        return false;
+    if (unsigned int const version = end_.getVersionToExtract() & 0xFF; version > newestVersion) {
+        if (own)
+            own->notifyProgressResult(this, nullptr, ZU_PROGRESS_VERSION_NEEDED, nullptr, version);
+        throw ZuException(ZuStatus::newerVersion);
+    }
+    rootFolder_->setComment(end_.getComment());
+    rootFolder_->setSegmentCount(end_.getSegment() + 1);
+
+    ArchiveContext* const listeners = wrapperDepth_ == 0 ? own : nullptr;
+    unsigned int status = 0;
+    try {
+        if (listeners && listeners->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
+                                                        end_.getItemCount()) == ZuStatus::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+        loadCentralDirectory(own);
+        openInnerArchive(context);
+    } catch (ZuException const& failure) {
+        status = failure.getStatus();
+    } catch (std::bad_alloc const&) {
+        status = ZuStatus::outOfMemory;
+    } catch (...) {
+        status = ZuStatus::foreignException;
+    }
+    if (listeners)
+        listeners->notifyProgressEnd(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, status);
+    if (endsTheLoading(status))
+        throw ZuException(status);
+    loadStatus_ = status;
+    return true;
+}
+
+// An archive with time stamps holds a single entry: the archive that was stamped.
+void ZipExtractArchive::openInnerArchive(ZuArchiveContext* context)
+{
+    constexpr unsigned int decoded = ZipExtractFlag::decrypt | ZipExtractFlag::decompress | 0x8;
+
+    if (!holdsTimestamps_ || end_.getItemCount() != 1 || wrapperDepth_ == deepestWrapper)
+        return;
+    ZuArchiveItem* const data = ExtractArchive::findItem(L"data", ZuItemFlag::file);
+    if (!data || data->getCompressMethodID() != ZU_METHOD_STORE)
+        return;
+    ZuPtr<ZuStream> const stream = extractStream(context, data, decoded);
+    ZuPtr<ZipExtractArchive> const inner = create();
+    inner->wrapperDepth_ = wrapperDepth_ + 1;
+    inner->initialize(session_, archiveOptions_, itemOptions_, nullptr, nullptr);
+    inner->initializeStream(stream);
+    inner->loadDirectory(context);
+    innerArchive_ = inner;
+}

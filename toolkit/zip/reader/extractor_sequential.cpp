@@ -1,0 +1,133 @@
+#include "zip/reader/zip_extract_archive.h"
+#include "zip/records/little_endian.h"
+
+namespace {
+
+constexpr unsigned int passesDescriptors = ZipGeneralFlag::descriptor;
+
+enum Phase : unsigned int { offered = 0, begins = 1, ended = 2 };
+
+unsigned int ask(ZuExtractCallback* callback, ZuArchiveContext* context, ZuArchiveItem* item, Phase phase,
+                 ZuPtr<ZuStream>& target, unsigned int result, void* userData)
+{
+    unsigned int const answer = callback(context, item, phase, target, result, userData);
+    if (answer == ZuStatus::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+    return answer;
+}
+
+// Goes on until four bytes with a record's "PK" in front stand in the window. False at the end of the stream.
+bool findSignature(ZuStream* stream, std::uint32_t& signature)
+{
+    while ((signature & 0xFFFF) != 0x4B50) {
+        unsigned char next = 0;
+        if (readFully(stream, &next, 1) != 1)
+            return false;
+        signature = signature >> 8 | static_cast<std::uint32_t>(next) << 24;
+    }
+    return true;
+}
+
+bool readSignature(ZuStream* stream, std::uint32_t& signature)
+{
+    std::array<unsigned char, 4> bytes;
+    if (readFully(stream, bytes.data(), bytes.size()) != bytes.size())
+        return false;
+    signature = loadLittleEndian<std::uint32_t>(bytes.data());
+    return findSignature(stream, signature);
+}
+
+bool skip(ZuStream* stream, unsigned long long size)
+{
+    unsigned long long skipped = 0;
+    zuStreamCopyTo(stream, nullptr, size, &skipped, nullptr);
+    return skipped == size;
+}
+
+} // namespace
+
+unsigned int ZipExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
+                                               unsigned int flags)
+{
+    if (innerArchive_)
+        return innerArchive_->extractArchive(context, callback, userData, flags);
+    if (!(archiveFlags_ & ZuArchiveFlag::sequential))
+        return ExtractArchive::extractArchive(context, callback, userData, flags);
+    ZuPtr<ZuStream> const stream = streamFor(context);
+    if (!stream)
+        throw ZuException(ZuStatus::missingObject);
+    unsigned int count = 0;
+    std::uint32_t signature = 0;
+    while (readSignature(stream, signature)) {
+        if (signature == zipLocalSignature) {
+            Walk const result = extractLocalItem(context, callback, userData, stream, flags);
+            if (result == Walk::extracted)
+                ++count;
+            if (result == Walk::stopped || result == Walk::truncated)
+                break;
+        } else if (signature == zipCentralSignature) {
+            ZipArchiveItem::create()->readCentralHeader(stream, true);
+        } else if (signature == ZipCentralDirEnd::signature || signature == ZipCentralDirEnd::signature64) {
+            end_.readStream(stream, signature == ZipCentralDirEnd::signature64);
+            rootFolder_->setComment(end_.getComment());
+            rootFolder_->setSegmentCount(end_.getSegment() + 1);
+            break;
+        }
+    }
+    return count;
+}
+
+ZipExtractArchive::Walk ZipExtractArchive::extractLocalItem(ZuArchiveContext* context, ZuExtractCallback* callback,
+                                                            void* userData, ZuStream* stream, unsigned int flags)
+{
+    constexpr unsigned int stop = 3, noData = 1;
+
+    ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
+    item->readLocalHeader(stream, true);
+    unsigned long long const start = stream->tell();
+    if (item->getGeneralFlags() & ZipGeneralFlag::masked)
+        throw ZuException(ZuStatus::maskedHeaders);
+    rootFolder_->addItem(item, ZuAddItem::number);
+
+    ZuPtr<ZuStream> target;
+    unsigned int const answer = ask(callback, context, item, offered, target, 0, userData);
+    if (answer == stop)
+        return Walk::stopped;
+    if (answer != 0)
+        return passOver(context, *item, stream, flags);
+    ask(callback, context, item, begins, target, 0, userData);
+    unsigned int status = 0;
+    unsigned long long const size = item->getCompressSize();
+    bool const open = item->getGeneralFlags() & passesDescriptors;
+    try {
+        if (ZuPtr<ZuStream> const data = extractStream(context, item, flags))
+            extractVerify(context, item, data, target);
+        else
+            status = (item->getFlags() & ZuItemFlag::folder) ? 0 : noData;
+    } catch (ZuException const& failure) {
+        status = failure.getStatus();
+    }
+    ask(callback, context, item, ended, target, status, userData);
+    if (open) {
+        if (status != 0)
+            throw ZuException(ZuStatus::unknownEndOfData);
+        return Walk::extracted;
+    }
+    unsigned long long const position = stream->tell();
+    unsigned long long const read = position > start ? position - start : 0;
+    if (read < size && !skip(stream, size - read))
+        return Walk::truncated;
+    return status == 0 ? Walk::extracted : Walk::passed;
+}
+
+ZipExtractArchive::Walk ZipExtractArchive::passOver(ZuArchiveContext* context, ZipArchiveItem& item, ZuStream* stream,
+                                                    unsigned int flags)
+{
+    if (!(item.getGeneralFlags() & passesDescriptors))
+        return skip(stream, item.getCompressSize()) ? Walk::passed : Walk::truncated;
+    ZuPtr<ZuStream> const data = extractStream(context, &item, flags);
+    if (!data)
+        throw ZuException(ZuStatus::unknownEndOfData);
+    extractVerify(context, &item, data, nullptr);
+    return Walk::passed;
+}

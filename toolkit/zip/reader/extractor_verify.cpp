@@ -1,0 +1,92 @@
+#include "foundation/streams/extract_item_stream.h"
+#include "foundation/streams/hash_stream.h"
+#include "foundation/text_streams/eol_translation_stream.h"
+#include "zip/crypto/winzip_decrypt_stream.h"
+#include "zip/reader/zip_extract_archive.h"
+
+namespace {
+
+constexpr unsigned int textTestLength = 0x2000;
+
+// Data of another host's files whose records each begin with their length.
+bool hasRecordLengths(ZipArchiveItem& item)
+{
+    constexpr unsigned short lengthPrefixed = 0x2;
+    unsigned int const host = item.getVersionCreatedBy() >> 8;
+    return (item.getInternalAttributes() & lengthPrefixed) && (host == 11 || host == 18);
+}
+
+ZuPtr<ZuStream> translateLineEnds(ZuStream* target, ZipArchiveItem& item, unsigned int flags)
+{
+    auto const mode = static_cast<ZU_EOL>((flags >> ZuExtractFlag::eolShift) & 0xF);
+    if (mode == ZU_EOL_NONE)
+        return target;
+    if (hasRecordLengths(item))
+        throw ZuException(ZuStatus::notImplemented);
+    bool const isText = item.getFlags() & ZuItemFlag::text;
+    ZuPtr<ZuStream> const translated = EOLTranslationStream::create(target, mode, isText ? 0 : textTestLength);
+    return translated ? translated : ZuPtr<ZuStream>(target);
+}
+
+} // namespace
+
+unsigned long long ZipExtractArchive::extractVerify(ZuArchiveContext* context, ZuArchiveItem* entry, ZuStream* source,
+                                                    ZuStream* target)
+{
+    if (innerArchive_)
+        return innerArchive_->extractVerify(context, entry, source, target);
+    auto* const item = interfaceOf<ZipArchiveItem>(entry);
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    auto* const itemStream = interfaceOf<ExtractArchiveItemStream>(source);
+    ZuStream* const archive = itemStream ? itemStream->getFirstHeldStream() : nullptr;
+    // Decrypted or as it is, this is the data that the decoder reads.
+    ZuStream* const stored = itemStream ? itemStream->getSecondHeldStream() : nullptr;
+    ZuPtr<ZuStream> const out =
+        itemStream ? translateLineEnds(target, *item, itemStream->getExtractFlags()) : ZuPtr<ZuStream>(target);
+    ZuPtr<HashStream> const hashes = HashStream::create(session_, out, ZU_HASH_NONE);
+    if (item->isCRC32Valid())
+        hashes->createHash(ZU_HASH_CRC32);
+
+    // Without a directory nobody knows the size of what a descriptor follows.
+    bool const sequential = archiveFlags_ & ZuArchiveFlag::sequential;
+    bool const open = item->getGeneralFlags() & ZipGeneralFlag::descriptor;
+    bool const masked = (item->getGeneralFlags() & ZipGeneralFlag::masked) && item->getCompressSize() != 0;
+    bool const noSize = item->getSize() == 0 && item->getCompressMethodID() != ZU_METHOD_STORE;
+    bool const toTheEnd = (open && (sequential || noSize)) || (masked && noSize);
+    unsigned long long written = 0;
+    try {
+        if (source)
+            source->copyTo(hashes, toTheEnd ? zuCopyAll : item->getSize(), nullptr, &written);
+        // A decoder may be done before its input is; check values stand behind that.
+        if (stored && stored->isOpen())
+            zuStreamCopyTo(stored, nullptr, zuCopyAll);
+    } catch (...) {
+        if (out)
+            out->close();
+        throw;
+    }
+    if (out)
+        out->close();
+    if (ArchiveContext* const own = ownContext(context))
+        reportChecks(*own, *item, hashes, archive, stored);
+    return written;
+}
+
+void ZipExtractArchive::reportChecks(ArchiveContext& context, ZipArchiveItem& item, HashStream* hashes,
+                                     ZuStream* archiveStream, ZuStream* decryptStream)
+{
+    unsigned int result = 0;
+    if (auto* const winZip = interfaceOf<WinZipDecryptStream>(decryptStream))
+        result = winZip->getAuthenticationStatus();
+    bool const follows = item.getCheckSum() == 0 && (item.getGeneralFlags() & ZipGeneralFlag::descriptor) &&
+                         (archiveFlags_ & ZuArchiveFlag::sequential);
+    if (follows && archiveStream && item.readDataDescriptor(archiveStream, item.hasZip64Descriptor()) == 0)
+        result = ZuStatus::missingData;
+    if (result == 0 && item.isCRC32Valid() && hashes->getCheckSum(ZU_HASH_CRC32) != item.getCheckSum())
+        result = ZuStatus::wrongCheckValue;
+    context.notifyProgressResult(this, &item, ZU_PROGRESS_CHECK_SUM, nullptr, result);
+    if (auto* const keyed = dynamic_cast<TransformStreamWithHash*>(decryptStream))
+        context.notifyProgressResult(this, &item, ZU_PROGRESS_AUTHENTICATION, nullptr,
+                                     keyed->isValid() ? 0 : ZuStatus::wrongCheckValue);
+}

@@ -1,0 +1,104 @@
+// Reads ZIP archives by their central directory, or front to back where the stream can't seek.
+
+#pragma once
+
+#include "archive/extract_archive.h"
+#include "zip/crypto/transform_stream_with_hash.h"
+#include "zip/item/zip_archive_item.h"
+#include "zip/records/central_dir_end.h"
+#include "zip/records/central_extra_data.h"
+
+#include <Brimcore/crypto/crypto_method.h>
+
+namespace ZipExtractFlag {
+
+inline constexpr unsigned int decrypt = 0x2;
+inline constexpr unsigned int decompress = 0x4;
+
+} // namespace ZipExtractFlag
+
+class ZipExtractArchive : public ExtractArchive {
+public:
+    static ZuPtr<ZipExtractArchive> create() { return makeObject<ZipExtractArchive>(); }
+
+    void* getInterface(unsigned int id) override;
+    ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_ZIP; }
+
+    // extractor_open.cpp. An archive that only wraps another one answers as that one.
+    ZuPtr<ZuIterator> itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort, unsigned int exclude) override;
+    unsigned int itemCount(unsigned int flags, bool recurse) override;
+    ZuArchiveItem* getItem(unsigned int index, unsigned int flags) override;
+    ZuArchiveItem* findItem(wchar_t const* path, unsigned int flags) override;
+    unsigned int getArchiveFlags() override;
+    unsigned long long getCompressSize() override;
+    unsigned long long getSize() override;
+    void closeStream() override;
+    bool initializeStream(ZuStream* stream) override;
+    bool loadDirectory(ZuArchiveContext* context) override;
+    // What the writer of the archive knows already.
+    void adoptDirectory(ZipCentralDirEnd const& end, ZipCentralExtraData const& extraData, ZuCryptoMethod* method);
+
+    // extractor_item.cpp
+    ZuPtr<ZuStream> extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags) override;
+    unsigned long long extractToStream(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* target,
+                                       unsigned int flags) override;
+    // The archive's stream, at the record that which names (see ZuZipExtractArchive); empty when there is none.
+    ZuPtr<ZuStream> getArchiveStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int which);
+
+    // extractor_verify.cpp
+    unsigned long long extractVerify(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* source,
+                                     ZuStream* target) override;
+
+    // extractor_sequential.cpp
+    unsigned int extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
+                                unsigned int flags) override;
+
+    // The method that opened an encrypted directory; empty for others.
+    ZuCryptoMethod* getCentralMethod() const { return centralMethod_; }
+    ZipCentralExtraData& getCentralExtraData() { return extraData_; }
+    ZipCentralDirEnd& getCentralDirEnd() { return end_; }
+
+protected:
+    ~ZipExtractArchive() override;
+
+    ZuPtr<ZuStream> getDecompressStream(ZuStream* source, ZipArchiveItem& item);
+    ZuPtr<ZuStream> makeDecoder(ZuStream* source, ZU_COMPRESS_METHOD method, unsigned long long size,
+                                unsigned short generalFlags);
+    // extractor_decrypt.cpp, extractor_strong_decrypt.cpp. Failures to find a key are thrown.
+    ZuPtr<ZuStream> getDecryptStream(ArchiveContext* context, ZuStream* data, ZipArchiveItem* item);
+    ZuPtr<ZuStream> getStrongDecryptStream(ArchiveContext* context, ZuStream* data, ZipArchiveItem* item);
+
+private:
+    static constexpr unsigned int deepestWrapper = 16;
+
+    // extractor_directory.cpp
+    struct Loading;
+    void loadCentralDirectory(ArchiveContext* context);
+    ZuPtr<ZuStream> getCentralDirStream(ArchiveContext* context);
+    void seekDirectory();
+    bool readArchiveExtraData(ZuStream* stream);
+    void loadItem(ZuStream* stream, Loading& loading);
+    void noteFields(ZipArchiveItem& item, Loading& loading);
+    void loadAltStreams();
+    void findProgramInFront(Loading const& loading);
+    void resolveInfoZIPItems();
+    void openInnerArchive(ZuArchiveContext* context);
+
+    // extractor_verify.cpp
+    void reportChecks(ArchiveContext& context, ZipArchiveItem& item, HashStream* hashes, ZuStream* archiveStream,
+                      ZuStream* decryptStream);
+
+    // extractor_sequential.cpp
+    enum class Walk { extracted, passed, stopped, truncated };
+    Walk extractLocalItem(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData, ZuStream* stream,
+                          unsigned int flags);
+    Walk passOver(ZuArchiveContext* context, ZipArchiveItem& item, ZuStream* stream, unsigned int flags);
+
+    ZuPtr<ZipExtractArchive> innerArchive_;
+    unsigned int wrapperDepth_ = 0;
+    ZipCentralDirEnd end_;
+    ZipCentralExtraData extraData_;
+    ZuPtr<ZuCryptoMethod> centralMethod_;
+    ZuPtr<LocalHeaderSource> localHeaders_;
+    bool holdsTimestamps_ = false;
+};

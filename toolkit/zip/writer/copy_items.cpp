@@ -1,0 +1,223 @@
+#include "zip/reader/zip_extract_archive.h"
+#include "zip/records/little_endian.h"
+#include "zip/writer/zip_create_archive.h"
+
+namespace {
+
+constexpr unsigned int rawData = ZuExtractFlag::raw;
+constexpr unsigned int decodedData = ZipExtractFlag::decrypt | ZipExtractFlag::decompress;
+
+// What the item options ask of a copy.
+namespace CopyOption {
+constexpr unsigned short keepCompressed = 0x0100;
+constexpr unsigned short keepSignatures = 0x0800;
+constexpr unsigned short encryptAgain = 0x1000;
+constexpr unsigned short encodeAgain = 0x2000;
+constexpr unsigned short signAgain = 0x4000;
+constexpr unsigned short noLocalFields = 0x8000;
+} // namespace CopyOption
+
+// In traditional encryption the item's flags say against what the password is checked, so a descriptor stays with it.
+void writeDescriptor(ZuStream* stream, ZipArchiveItem& item)
+{
+    constexpr unsigned long long limit32 = 0xFFFFFFFF;
+
+    std::array<unsigned char, 24> record;
+    unsigned char* to = storeLittleEndian(record.data(), zipDescriptorSignature);
+    to = storeLittleEndian(to, item.getCheckSum());
+    bool const zip64 = item.getSize() >= limit32 || item.getCompressSize() >= limit32;
+    for (unsigned long long const size : {item.getCompressSize(), item.getSize()})
+        to = zip64 ? storeLittleEndian(to, size) : storeLittleEndian(to, static_cast<std::uint32_t>(size));
+    unsigned int const length = to - record.data();
+    if (stream->write(record.data(), length) != length)
+        throw ZuException(ZuStatus::shortWrite);
+}
+
+// Copies decoded data under all checks that the source has for them.
+void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZipArchiveItem& item, ZuStream* target)
+{
+    ZuPtr<ZuStream> const data = source.extractStream(context, &item, decodedData);
+    if (!data)
+        throw ZuException(ZuStatus::missingData);
+    context->takeCheckResult();
+    source.extractVerify(context, &item, data, target);
+    if (unsigned int const result = context->takeCheckResult())
+        throw ZuException(result);
+}
+
+} // namespace
+
+ZuArchiveItem* ZipCreateArchive::addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source,
+                                                 ZuArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat,
+                                                 ZuItemOptions* options)
+{
+    constexpr unsigned int copied = 1;
+
+    requireOutput();
+    if (!source || !item)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (!options)
+        options = itemOptions_;
+    if (source->getArchiveType() != ZU_ARCHIVE_ZIP) {
+        ZuStat itemStat;
+        if (!stat)
+            item->getStat(itemStat, 0, nullptr);
+        ZuPtr<ZuStream> const data = source->extractStream(context, item, ZipExtractFlag::decompress);
+        return addItemEx(context, stat ? *stat : itemStat, folder, nullptr, data, options, copied);
+    }
+    auto* const sourceItem = interfaceOf<ZipArchiveItem>(item);
+    if (!sourceItem || !interfaceOf<ZipExtractArchive>(source))
+        throw ZuException(ZuStatus::invalidArgument);
+
+    ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
+    ZuArchiveItem* entry = nullptr;
+    ZuPtr<ZipArchiveItem> copy;
+    guardItem(*data, [&] {
+        entry = insertItem(sourceItem, stat, folder, options, copied, *data);
+        copy = data->item;
+        if (!copy)
+            return;
+        data->context = ownContext(context);
+        beginItem(*data);
+        copy->setOptions(options);
+        writeCopy(source, sourceItem, options, *data);
+        endItem(*data, 0);
+    });
+    for (std::size_t i = 0; ZipArchiveItem* const stream = copy ? sourceItem->getAltStream(i) : nullptr; ++i)
+        copyAltStream(context, source, *stream, *copy, options);
+    return entry;
+}
+
+void ZipCreateArchive::copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
+                                     ZipArchiveItem& owner, ZuItemOptions* options)
+{
+    ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
+    guardItem(*data, [&] {
+        data->item = ZipArchiveItem::create(stream);
+        data->item->setFlags(ZuItemFlag::unchanged, 0xF);
+        owner.addAltStream(data->item, stream.getAltStreamKind());
+        countItem(*data);
+        data->context = ownContext(context);
+        beginItem(*data);
+        writeCopy(source, &stream, options, *data);
+        endItem(*data, 0);
+    });
+}
+
+void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
+                                 ZipCreateItemData& data)
+{
+    constexpr unsigned short signItem = 0x02;
+
+    ZipArchiveItem& item = *data.item;
+    unsigned short wanted = options->getOptionFlags();
+    if (wanted & CopyOption::signAgain) {
+        if ((options->getAuthMethod() & signItem) && options->getSignatureCount() != 0)
+            throw ZuException(ZuStatus::notImplemented);
+        if (!(wanted & CopyOption::keepSignatures))
+            item.delExtraField(ZipExtraField::signature);
+    }
+    ZuBuffer localFields;
+    if (!(wanted & CopyOption::noLocalFields))
+        sourceItem->readLocalExtraData(source->extractStream(data.context, nullptr, rawData), localFields);
+    // Nothing to decode; what is there is padding.
+    if (sourceItem->getSize() == 0)
+        wanted &= ~(CopyOption::encryptAgain | CopyOption::encodeAgain);
+
+    if (item.getFlags() & ZuItemFlag::folder) {
+        data.start = {stream_->tell(), stream_->getSegment()};
+        item.writeLocalHeaderExtra(stream_, localFields.span(), headerFlags_, nameCodePage_);
+    } else if (wanted & CopyOption::encodeAgain) {
+        encodeAgain(source, sourceItem, options, data);
+    } else if (wanted & CopyOption::encryptAgain) {
+        encryptAgain(source, sourceItem, options, data);
+    } else {
+        copyRaw(source, sourceItem, localFields.span(), data);
+    }
+}
+
+void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem,
+                               std::span<unsigned char const> localFields, ZipCreateItemData& data)
+{
+    ZipArchiveItem& item = *data.item;
+    if (item.getSize() == 0 && item.getCompressSize() == 0)
+        item.setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
+    ZuPtr<ZuStream> const stored = source->extractStream(data.context, sourceItem, rawData);
+    if (!stored)
+        throw ZuException(ZuStatus::missingData);
+    data.start = {stream_->tell(), stream_->getSegment()};
+    item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
+    unsigned long long const size = sourceItem->getCompressSize();
+    unsigned long long copied = 0;
+    ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
+    progress->reset(stream_, &item, ZU_PROGRESS_COPY_STORED, size, nullptr);
+    stored->copyTo(progress, size, nullptr, &copied);
+    progress->close();
+    // A cut entry must not take the place of a whole one.
+    if (copied != size)
+        throw ZuException(ZuStatus::missingData);
+    if (item.getGeneralFlags() & ZipGeneralFlag::descriptor)
+        writeDescriptor(stream_, item);
+}
+
+// The encryption of other tools hides the method, and maybe the checksum.
+void ZipCreateArchive::dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data)
+{
+    ZipArchiveItem& item = *data.item;
+    if (sourceItem->isWinZipAES()) {
+        if (!sourceItem->isCRC32Valid()) {
+            ZuPtr<HashStream> const hash = HashStream::create(session_, nullptr, ZU_HASH_CRC32);
+            copyVerified(data.context, *source, *sourceItem, hash);
+            item.setCheckSum(hash->getCheckSum(ZU_HASH_CRC32));
+        }
+        item.setCompressMethodID(sourceItem->getCompressMethodID());
+        item.delExtraField(ZipExtraField::winZipAes);
+    }
+    item.delExtraField(ZipExtraField::strongEncryption);
+    item.setGeneralFlags(0, ZipGeneralFlag::descriptor);
+}
+
+void ZipCreateArchive::encryptAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
+                                    ZipCreateItemData& data)
+{
+    requireContext(data);
+    dropEncryption(source, sourceItem, data);
+    setEncryptMethod(options, data);
+    openBuffer(data);
+    ZuPtr<ZuStream> target = data.buffer;
+    if (data.item->isStrongEncrypted())
+        target = data.encryptStream = getStrongEncryptStream(target, data);
+    ZuPtr<ZuStream> const compressed = source->extractStream(data.context, sourceItem, ZipExtractFlag::decrypt);
+    unsigned long long size = 0;
+    compressed->copyTo(target, zuCopyAll, nullptr, &size);
+    if (data.encryptStream)
+        data.encryptStream->close();
+    data.item->setCompressSize(storedSize(size, data));
+    data.item->setVersion(10);
+    writeLocalHeader(data);
+    copyBuffer(data);
+}
+
+void ZipCreateArchive::encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
+                                   ZipCreateItemData& data)
+{
+    requireContext(data);
+    ZuStat stat;
+    sourceItem->getStat(stat, 0, nullptr);
+    data.item->delExtraField(ZipExtraField::winZipAes);
+    data.item->delExtraField(ZipExtraField::strongEncryption);
+    data.item->setGeneralFlags(0, ZipGeneralFlag::descriptor);
+    data.noStoreFallback =
+        (options->getOptionFlags() & CopyOption::keepCompressed) || (archiveFlags_ & ZipArchiveFlag::streamed);
+    setEncryptMethod(options, data);
+    writeData(
+        getCompressMethod(stat, options),
+        [&](ZuStream* target) { copyVerified(data.context, *source, *sourceItem, target); }, options, data);
+}
+
+// The checks of a reader are told to a context.
+void ZipCreateArchive::requireContext(ZipCreateItemData& data)
+{
+    if (!data.context)
+        data.context = ArchiveContext::create(session_);
+}

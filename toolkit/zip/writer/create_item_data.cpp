@@ -1,0 +1,39 @@
+#include "zip/writer/create_item_data.h"
+
+// The codec may be in use for other items later: it mustn't hold this one's streams, nor write into them any more.
+void ZipCreateItemData::releaseStreams()
+{
+    hashStream = nullptr;
+    if (compressStream)
+        compressStream->letGo();
+    compressStream = nullptr;
+    encryptStream = nullptr;
+    buffer = nullptr;
+}
+
+void ZipCreateItemData::releaseEncryption()
+{
+    cipher = nullptr;
+    cryptoMethod = nullptr;
+    encryptionHeader.release();
+    encryptionOverhead = 0;
+    traditionalEncryption = false;
+    authenticated = false;
+}
+
+void ZipCreateItemData::clear()
+{
+    context = nullptr;
+    releaseStreams();
+    releaseEncryption();
+    password.release();
+    copySource = nullptr;
+    copyItem = nullptr;
+    copyOptions = nullptr;
+    noStoreFallback = false;
+    sizeKnown = true;
+    counted = false;
+    reported = false;
+    start.reset();
+    item = nullptr;
+}

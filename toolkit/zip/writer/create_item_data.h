@@ -1,0 +1,70 @@
+// All that the ZIP writers know of one item while they write it. With several threads it travels from the one that
+// compressed the item to the one that writes the archive.
+
+#pragma once
+
+#include "archive/archive_context.h"
+#include "codecs/compress_stream.h"
+#include "foundation/streams/hash_stream.h"
+#include "zip/item/zip_archive_item.h"
+
+#include <Brimcore/archive/extract_archive.h>
+#include <Brimcore/archive/options/item_options.h>
+#include <Brimcore/crypto/crypto_method.h>
+
+#include <optional>
+
+class ZipCreateItemData : public ZuCounted<ZuObject> {
+public:
+    void* getInterface(unsigned int) override { return nullptr; }
+
+    // Makes ready for the next item.
+    void clear();
+
+    ZuPtr<ArchiveContext> context;
+    ZuPtr<CompressStream> compressStream;
+    ZuPtr<HashStream> hashStream;
+    // Between the codec and the output. It is closed before sizes and headers are written: the last block comes then.
+    ZuPtr<ZuStream> encryptStream;
+    // Where the data wait until the header in front of them is known.
+    ZuPtr<ZuStream> buffer;
+    ZuPtr<ZipArchiveItem> item;
+    ZipArchiveItem::HeaderInfo headerInfo;
+
+    ZuPtr<ZuCryptoMethod> cryptoMethod;
+    ZuPtr<ZuDataTransform> cipher;
+    ZuBuffer encryptionHeader;
+    // The bytes around the encrypted data.
+    unsigned int encryptionOverhead = 0;
+    // Of traditional encryption. It stays for a second attempt at the same item.
+    SimpleSecureBuffer password;
+    bool traditionalEncryption = false;
+    bool authenticated = false;
+
+    // What is written can't be taken back, or shall stay compressed even if that makes it larger.
+    bool noStoreFallback = false;
+    bool sizeKnown = true;
+    // Whether the writer's count includes the item, and whether the listeners heard of its beginning.
+    bool counted = false;
+    bool reported = false;
+
+    // Where the item begins in this archive, once its header has room there.
+    struct Place {
+        unsigned long long offset;
+        unsigned int segment;
+    };
+    std::optional<Place> start;
+
+    // A copy that is made later, on the thread that writes the archive.
+    ZuPtr<ZuExtractArchive> copySource;
+    ZuPtr<ZipArchiveItem> copyItem;
+    ZuPtr<ZuItemOptions> copyOptions;
+
+protected:
+    ~ZipCreateItemData() override { clear(); }
+
+private:
+    friend class ZipCreateArchive;
+    void releaseStreams();
+    void releaseEncryption();
+};

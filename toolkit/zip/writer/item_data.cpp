@@ -1,0 +1,217 @@
+#include "foundation/streams/temp_buffer_stream.h"
+#include "zip/records/little_endian.h"
+#include "zip/writer/zip_create_archive.h"
+
+namespace {
+
+constexpr unsigned int codecBufferSize = 32768;
+// Smaller items wait in memory until their header is known, so that the output is written in one go.
+constexpr unsigned long long smallItem = 1 << 20;
+
+// Ends the work of a codec that makes the data larger. Nothing failed, so listeners hear of no failure.
+class DataOutgrown : public ZuException {
+public:
+    DataOutgrown() : ZuException(0) {}
+};
+
+class GrowthLimit : public FilteredStream {
+public:
+    GrowthLimit(ZuStream* parent, unsigned long long limit) : FilteredStream(parent), left_(limit) {}
+
+    unsigned int read(void*, unsigned int) override { throw ZuException(ZuStatus::cannotRead); }
+    unsigned int write(void const* data, unsigned int size) override
+    {
+        if (size > left_)
+            throw DataOutgrown();
+        left_ -= size;
+        return openParent().write(data, size);
+    }
+
+private:
+    unsigned long long left_;
+};
+
+unsigned int cipherBlock(ZipCreateItemData const& data)
+{
+    return data.cipher ? data.cipher->outputBlockSize() : 0;
+}
+
+void writeDescriptor(ZuStream* stream, ZipArchiveItem& item)
+{
+    std::array<unsigned char, 24> record;
+    unsigned char* to = storeLittleEndian(record.data(), zipDescriptorSignature);
+    to = storeLittleEndian(to, item.getCheckSum());
+    to = storeLittleEndian(to, item.getCompressSize());
+    storeLittleEndian(to, item.getSize());
+    if (stream->write(record.data(), record.size()) != record.size())
+        throw ZuException(ZuStatus::shortWrite);
+}
+
+} // namespace
+
+ZipCreateArchive::Output ZipCreateArchive::chooseOutput(ZipCreateItemData const& data) const
+{
+    if (archiveFlags_ & ZipArchiveFlag::streamed)
+        return Output::streamed;
+    // Traditional encryption begins with a byte of the checksum.
+    bool const small = data.sizeKnown && data.item->getSize() < smallItem;
+    return small || data.traditionalEncryption || (archiveFlags_ & ZuArchiveFlag::sequential) ? Output::buffered
+                                                                                              : Output::direct;
+}
+
+ZuPtr<CompressStream> ZipCreateArchive::getCompressStream(ZuStream* target, ZuCompressMethod const& method)
+{
+    auto const own = [](ZuPtr<ZuCompressStream> const& codec) {
+        return ZuPtr<CompressStream>(interfaceOf<CompressStream>(static_cast<ZuCompressStream*>(codec)));
+    };
+    if (method.getMethodID() == ZU_METHOD_STORE)
+        return own(CompressStream::create(target, true));
+    if (cachedCompressStream_ && cachedCompressStream_->getCompressMethodID() == method.getMethodID()) {
+        cachedCompressStream_->reset(target, method.getLevel(), method.getOptions());
+        return cachedCompressStream_;
+    }
+    return cachedCompressStream_ = own(zuCreateCompressStream(session_, target, true, method, codecBufferSize));
+}
+
+void ZipCreateArchive::writeLocalHeader(ZipCreateItemData& data)
+{
+    data.start = {stream_->tell(), stream_->getSegment()};
+    data.item->writeLocalHeader(stream_, archiveOptions_->getExtraData(), headerFlags_, nameCodePage_);
+}
+
+void ZipCreateArchive::openItem(ZuCompressMethod const& method, Output output, unsigned long long limit,
+                                ZipCreateItemData& data)
+{
+    ZipArchiveItem& item = *data.item;
+    item.setCompressMethod(method);
+    ZuPtr<ZuStream> target = stream_;
+    if (output == Output::buffered) {
+        openBuffer(data);
+        target = data.buffer;
+    } else if (output == Output::direct) {
+        bool const open = data.noStoreFallback || !data.sizeKnown;
+        unsigned int const size = item.getLocalHeaderSize(
+            data.headerInfo, archiveOptions_->getExtraData(), data.encryptionOverhead + cipherBlock(data),
+            headerFlags_ | (open ? ZipHeaderFlag::zip64 : 0), nameCodePage_);
+        data.start = {stream_->tell(), stream_->getSegment()};
+        if (!stream_->reserve(size, 1))
+            throw ZuException(ZuStatus::shortWrite);
+    } else {
+        unsigned long long const size = item.getSize();
+        item.setGeneralFlags(ZipGeneralFlag::descriptor, 0);
+        item.setSize(0);
+        item.setCompressSize(0);
+        item.setCheckSum(0);
+        item.setVersion(45);
+        data.start = {stream_->tell(), stream_->getSegment()};
+        item.writeLocalHeader(stream_, archiveOptions_->getExtraData(), headerFlags_ | ZipHeaderFlag::zip64,
+                              nameCodePage_);
+        item.setSize(size);
+    }
+    if (item.isStrongEncrypted())
+        target = data.encryptStream = getStrongEncryptStream(target, data);
+    else if (data.traditionalEncryption && output == Output::streamed)
+        target = data.encryptStream = encryptTraditionally(target, data);
+    if (limit != zuCopyAll)
+        target = makeObject<GrowthLimit>(target, limit);
+    data.compressStream = getCompressStream(target, method);
+}
+
+bool ZipCreateArchive::moveData(Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data)
+try {
+    bool const stored = data.compressStream->getCompressMethodID() == ZU_METHOD_STORE;
+    auto* const pulling = interfaceOf<ZuCompressStreamCopyFrom>(static_cast<CompressStream*>(data.compressStream));
+    // Some codecs want all data at once.
+    ZuPtr<ZuStream> const collected =
+        pulling ? TempBufferStream::create(archiveOptions_->getTempPath(), smallItem) : ZuPtr<TempBufferStream>();
+    setupHash(pulling ? collected : ZuPtr<ZuStream>(data.compressStream), options, data);
+    ZuPtr<ZuStream> const translated = getTranslateStream(data.context, data.hashStream, options);
+    ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
+    progress->reset(translated, data.item, stored ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS, data.item->getSize(),
+                    nullptr);
+    feed(progress);
+    progress->close();
+    if (pulling) {
+        unsigned long long const size = collected->seek(0, ZU_SEEK_END);
+        collected->seek(0, ZU_SEEK_BEGIN);
+        pulling->copyFrom(collected, size, nullptr, nullptr);
+    }
+    closeStreams(data);
+    return stored || data.noStoreFallback ||
+           data.compressStream->getCompressBytes() <= data.compressStream->getNormalBytes();
+} catch (DataOutgrown const&) {
+    return false;
+}
+
+void ZipCreateArchive::writeData(ZuCompressMethod method, Feed const& feed, ZuItemOptions* options,
+                                 ZipCreateItemData& data)
+{
+    Output const output = chooseOutput(data);
+    bool const mayStore = method.getMethodID() != ZU_METHOD_STORE && !data.noStoreFallback;
+    openItem(method, output, mayStore && data.sizeKnown ? data.item->getSize() : zuCopyAll, data);
+    if (!moveData(feed, options, data)) {
+        takeBackData(data);
+        method = ZuCompressMethod(ZU_METHOD_STORE);
+        setEncryptMethod(options, data);
+        openItem(method, output, zuCopyAll, data);
+        moveData(feed, options, data);
+    }
+    finishItem(output, data);
+}
+
+void ZipCreateArchive::closeStreams(ZipCreateItemData& data)
+{
+    data.compressStream->close();
+    if (data.encryptStream)
+        data.encryptStream->close();
+}
+
+// Padding adds a whole block to what fills its blocks already.
+unsigned long long ZipCreateArchive::storedSize(unsigned long long compressBytes, ZipCreateItemData const& data) const
+{
+    unsigned int const block = cipherBlock(data);
+    if (block > 1)
+        compressBytes += block - compressBytes % block;
+    return compressBytes + data.encryptionOverhead;
+}
+
+void ZipCreateArchive::finishItem(Output output, ZipCreateItemData& data)
+{
+    ZipArchiveItem& item = *data.item;
+    item.setSize(data.compressStream->getNormalBytes());
+    item.setCompressSize(storedSize(data.compressStream->getCompressBytes(), data));
+    bool const zip64 = output == Output::streamed || (output == Output::direct && data.headerInfo.zip64Length != 0);
+    item.setVersion(zip64 ? 45 : 10);
+    saveHash(data);
+    switch (output) {
+    case Output::direct: {
+        unsigned long long const end = stream_->tell();
+        stream_->seek(data.start->offset, ZU_SEEK_BEGIN, data.start->segment);
+        item.writeLocalHeader(stream_, data.headerInfo);
+        stream_->seek(end, ZU_SEEK_BEGIN);
+        break;
+    }
+    case Output::buffered:
+        writeLocalHeader(data);
+        copyBuffer(data);
+        break;
+    case Output::streamed:
+        writeDescriptor(stream_, item);
+        break;
+    }
+}
+
+// The streams go first: an unfinished one may still write.
+void ZipCreateArchive::takeBackData(ZipCreateItemData& data)
+{
+    data.releaseStreams();
+    if (!data.start || !stream_ || (archiveFlags_ & ZuArchiveFlag::sequential))
+        return;
+    try {
+        stream_->seek(data.start->offset, ZU_SEEK_BEGIN, data.start->segment);
+        stream_->setSize(data.start->offset);
+    } catch (ZuException const&) {
+        // What can't be cut off stays as a gap: entries are found by their offsets.
+    }
+    data.start.reset();
+}

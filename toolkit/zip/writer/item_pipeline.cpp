@@ -1,0 +1,328 @@
+#include "archive/tree/archive_folder_item.h"
+#include "archive/writer/stored_name.h"
+#include "foundation/files/file_system.h"
+#include "zip/records/little_endian.h"
+#include "zip/writer/zip_create_archive.h"
+
+namespace {
+
+constexpr unsigned short storeFolders = 0x0001;
+
+bool isTreeOnly(ZipArchiveItem* source, ZuStat const* stat, ZuItemOptions* options)
+{
+    constexpr unsigned short nameAndAttributes = ZuStatField::name | ZuStatField::attributes;
+    bool const folder = stat ? stat->isFolder() : (source->getFlags() & ZuItemFlag::folder);
+    if (!folder)
+        return false;
+    bool const bare =
+        stat ? stat->getUsageMask() == nameAndAttributes : (source->getFlags() & ZuItemFlag::virtualFolder);
+    return bare || !(options->getOptionFlags() & storeFolders);
+}
+
+void addFinderInformation(ZipArchiveItem* item, wchar_t const* path)
+{
+    std::array<unsigned char, 34> field;
+    storeLittleEndian<std::uint16_t>(field.data(), 1);
+    if (g_pFileSystem->getMacCmnFinderData(path, field.data() + 2, field.size() - 2, 0))
+        item->addExtraField(ZipExtraField::finder, field.data(), field.size());
+}
+
+} // namespace
+
+ZipCreateArchive::~ZipCreateArchive()
+{
+    if (cachedCompressStream_)
+        cachedCompressStream_->letGo();
+}
+
+void* ZipCreateArchive::getInterface(unsigned int id)
+{
+    void* const part = partOf<ZipCreateArchive>(this, id);
+    return part ? part : CreateArchive::getInterface(id);
+}
+
+void ZipCreateArchive::requireOutput() const
+{
+    if (!stream_)
+        throw ZuException(ZuStatus::noOutput);
+}
+
+void ZipCreateArchive::beginItem(ZipCreateItemData& data)
+{
+    if (!data.context)
+        return;
+    data.reported = true;
+    if (data.context->notifyProgressBegin(this, &*data.item, ZU_PROGRESS_ADD_ITEM, nullptr, data.item->getSize()) ==
+        ZuStatus::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+}
+
+void ZipCreateArchive::endItem(ZipCreateItemData& data, unsigned int result)
+{
+    if (std::exchange(data.reported, false))
+        data.context->notifyProgressEnd(this, &*data.item, ZU_PROGRESS_ADD_ITEM, nullptr, result);
+}
+
+void ZipCreateArchive::itemFailed(ZipCreateItemData& data, unsigned int status)
+{
+    endItem(data, status);
+    if (endsTheArchive(status) || status == ZuStatus::foreignException)
+        abort(data.context);
+    else
+        rollbackItem(data);
+}
+
+ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat, ZuArchiveFolder* folder,
+                                            ZuItemOptions* options, unsigned int addFlags, ZipCreateItemData& data)
+{
+    constexpr unsigned int states = 0x7, allStates = 0xF;
+    constexpr unsigned short dosOnly = 0x4;
+
+    if (!source && !stat)
+        throw ZuException(ZuStatus::invalidArgument);
+    data.clear();
+    ArchiveFolder* parent = interfaceOf<ArchiveFolder>(folder);
+    if (!parent)
+        parent = rootFolder_;
+    if (isTreeOnly(source, stat, options)) {
+        ZuString name;
+        wchar_t const* const path = stat ? stat->getName().str() : source->getName();
+        ArchiveFolder* const last = parent->parsePath(name, path, true, nullptr, false);
+        if (!last)
+            throw ZuException(ZuStatus::missingObject);
+        return last->insertFolder(ArchiveFolderItem::create(name, -1), 0);
+    }
+
+    data.item = source ? ZipArchiveItem::create(*source) : ZipArchiveItem::create();
+    data.item->setFlags(addFlags & states, allStates);
+    if (stat) {
+        bool const full = source || (archiveOptions_->getExtraData() & ZipExtraMode::fullStat);
+        data.item->setStat(*stat, full ? 0 : dosOnly);
+        data.sizeKnown = source || stat->knows(ZuStatField::size);
+    }
+    data.item->setOptions(options);
+    data.item->resetFlags();
+    ZuArchiveItem* const entry = parent->addItem(data.item, insertFlags_);
+    if (!entry) {
+        data.clear();
+        throw ZuException(ZuStatus::invalidTarget);
+    }
+    countItem(data);
+    return entry;
+}
+
+// Where names are masked, the number stands for the name.
+void ZipCreateArchive::countItem(ZipCreateItemData& data)
+{
+    ++itemCount_;
+    data.counted = true;
+    if (headerFlags_ & ZipHeaderFlag::masked)
+        data.item->setStreamPosition(itemCount_, 0, 0x1000);
+}
+
+void ZipCreateArchive::rollbackItem(ZipCreateItemData& data)
+{
+    if (!data.item)
+        return;
+    takeBackData(data);
+    if (data.counted)
+        --itemCount_;
+    if (ZipArchiveItem* const owner = data.item->getMainItem()) {
+        owner->removeAltStream(data.item);
+    } else if (ArchiveFolder* const inTree = interfaceOf<ArchiveFolder>(data.item->getParentFolder())) {
+        // Other items may lie in a folder whose own entry failed.
+        auto* const entry =
+            (data.item->getFlags() & ZuItemFlag::folder)
+                ? interfaceOf<ArchiveFolderItem>(inTree->findItemType(data.item->getName(), ZuItemFlag::folder))
+                : nullptr;
+        if (entry)
+            entry->removeRealItem();
+        else
+            inTree->removeItem(data.item);
+    }
+    data.clear();
+}
+
+ZuCompressMethod ZipCreateArchive::getCompressMethod(ZuStat const& stat, ZuItemOptions* options)
+{
+    if (ZuPtr<ZuCompressProfile> const profile = options->getCompressProfile())
+        return profile->getCompressMethod(stat);
+    return options->getCompressMethod();
+}
+
+ZuArchiveItem* ZipCreateArchive::addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                         ZuStream* data, ZuItemOptions* options)
+{
+    return addItemEx(context, stat, folder, nullptr, data, options, ZuWriterAdd::usual);
+}
+
+ZuArchiveItem* ZipCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                           wchar_t const* path, ZuStream* source, ZuItemOptions* options,
+                                           unsigned int addFlags)
+{
+    requireOutput();
+    if (!options)
+        options = itemOptions_;
+    ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
+    ZuArchiveItem* entry = nullptr;
+    guardItem(*data, [&] {
+        entry = insertItem(nullptr, &stat, folder, options, addFlags, *data);
+        data->context = ownContext(context);
+        if (!data->item)
+            throw ZuException(ZuStatus::wrongState);
+        if (path)
+            addFinderInformation(data->item, path);
+        bool const hasData = source && (data->item->getFlags() & ZuItemFlag::file);
+        saveItem(hasData ? getCompressMethod(stat, options) : ZuCompressMethod(), source, options, *data);
+    });
+    return entry;
+}
+
+void ZipCreateArchive::setupEmptyItem(ZuItemOptions* options, ZipCreateItemData& data)
+{
+    data.item->setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
+    data.item->setCompressMethod(ZuCompressMethod(ZU_METHOD_STORE));
+    data.item->setVersion(10);
+    if (data.context)
+        data.context->notifyProgressResult(this, &*data.item, ZU_PROGRESS_STORE, nullptr, 0);
+    if (data.item->getFlags() & ZuItemFlag::folder)
+        return;
+    data.item->setSize(0);
+    setupHash(nullptr, options, data);
+    saveHash(data);
+}
+
+void ZipCreateArchive::saveItem(ZuCompressMethod method, ZuStream* source, ZuItemOptions* options,
+                                ZipCreateItemData& data)
+{
+    constexpr unsigned short keepCompressed = 0x0100;
+
+    beginItem(data);
+    data.item->setOptions(options);
+    if (!source || (data.item->getFlags() & ZuItemFlag::folder)) {
+        setupEmptyItem(options, data);
+        writeLocalHeader(data);
+    } else {
+        bool const canRepeat = source->getStat(nullptr) & ZuStreamState::canRewind;
+        data.noStoreFallback =
+            !canRepeat || (options->getOptionFlags() & keepCompressed) || (archiveFlags_ & ZipArchiveFlag::streamed);
+        setEncryptMethod(options, data);
+        bool first = true;
+        writeData(
+            method,
+            [&](ZuStream* target) {
+                if (!std::exchange(first, false))
+                    source->seek(0, ZU_SEEK_BEGIN);
+                source->copyTo(target, zuCopyAll, nullptr, nullptr);
+            },
+            options, data);
+    }
+    endItem(data, 0);
+}
+
+ZuArchiveItem* ZipCreateArchive::addItemBegin(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                              ZuPtr<ZuStream>& out, ZuItemOptions* options)
+{
+    return addItemBeginEx(context, stat, folder, out, options, ZuWriterAdd::usual);
+}
+
+ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                                ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
+{
+    requireOutput();
+    if (!options)
+        options = itemOptions_;
+    if (pendingItem_)
+        addItemEnd(context, true);
+    else
+        pendingItem_ = makeObject<ZipCreateItemData>();
+    out = nullptr;
+    ZipCreateItemData& data = *pendingItem_;
+    ZuArchiveItem* entry = nullptr;
+    guardItem(data, [&] {
+        entry = insertItem(nullptr, &stat, folder, options, addFlags, data);
+        if (!data.item)
+            return;
+        data.context = ownContext(context);
+        beginItem(data);
+        data.item->setOptions(options);
+        data.noStoreFallback = true;
+        data.sizeKnown = false;
+        setEncryptMethod(options, data);
+        pendingOutput_ = chooseOutput(data);
+        ZuCompressMethod const method = getCompressMethod(stat, options);
+        openItem(method, pendingOutput_, zuCopyAll, data);
+        setupHash(data.compressStream, options, data);
+        ZuPtr<ProgressStream> const progress = ProgressStream::create(context, this);
+        ZU_PROGRESS const kind = method.getMethodID() == ZU_METHOD_STORE ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS;
+        progress->reset(getTranslateStream(context, data.hashStream, options), data.item, kind, data.item->getSize(),
+                        nullptr);
+        out = progress;
+    });
+    return entry;
+}
+
+ZuArchiveItem* ZipCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
+{
+    constexpr unsigned int notKept = 3;
+
+    if (!pendingItem_ || !pendingItem_->item)
+        return nullptr;
+    requireOutput();
+    // It may be abandoned together with the archive.
+    ZuPtr<ZipCreateItemData> const data = pendingItem_;
+    ZuPtr<ZipArchiveItem> const item = data->item;
+    if (!keep) {
+        endItem(*data, notKept);
+        rollbackItem(*data);
+        return nullptr;
+    }
+    guardItem(*data, [&] {
+        closeStreams(*data);
+        finishItem(pendingOutput_, *data);
+        endItem(*data, 0);
+    });
+    data->clear();
+    return item;
+}
+
+ZuArchiveItem* ZipCreateArchive::addFolder(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                           ZuItemOptions* options)
+{
+    requireOutput();
+    if (!options)
+        options = itemOptions_;
+    stat.setFolder(true);
+    ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
+    ZuArchiveItem* entry = nullptr;
+    guardItem(*data, [&] {
+        entry = insertItem(nullptr, &stat, folder, options, ZuWriterAdd::usual, *data);
+        if (!data->item)
+            return;
+        data->context = ownContext(context);
+        beginItem(*data);
+        data->item->setOptions(options);
+        setupEmptyItem(options, *data);
+        writeFolder(*data);
+        endItem(*data, 0);
+    });
+    return entry;
+}
+
+void ZipCreateArchive::writeFolder(ZipCreateItemData& data)
+{
+    writeLocalHeader(data);
+}
+
+unsigned int ZipCreateArchive::abort(ZuArchiveContext*)
+{
+    if (cachedCompressStream_)
+        cachedCompressStream_->letGo();
+    cachedCompressStream_ = nullptr;
+    if (pendingItem_)
+        pendingItem_->clear();
+    pendingItem_ = nullptr;
+    unsigned int const result = deleteArchive();
+    stream_ = nullptr;
+    return result;
+}

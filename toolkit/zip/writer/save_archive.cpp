@@ -1,0 +1,217 @@
+#include "zip/reader/zip_extract_archive.h"
+#include "zip/records/little_endian.h"
+#include "zip/writer/central_directory.h"
+
+#include <Brimcore/foundation/multi_stream.h>
+#include <Brimcore/foundation/text_conversion.h>
+
+namespace {
+
+constexpr unsigned int splitMarker = 0x30304b50;
+constexpr unsigned int codecBufferSize = 0x8000;
+
+namespace Option {
+constexpr unsigned int refuseEmpty = 0x04, utf8Names = 0x10, streamed = 0x80;
+} // namespace Option
+
+} // namespace
+
+void ZipCreateArchive::refuseSignatures() const
+{
+    constexpr unsigned short signDirectory = 0x04, signItems = 0x08;
+    bool const signs =
+        (archiveOptions_->getAuthMethod() & (signDirectory | signItems)) && archiveOptions_->getSignatureCount() != 0;
+    if (signs || archiveOptions_->getSfxOptions())
+        throw ZuException(ZuStatus::notImplemented);
+}
+
+void ZipCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
+                                  ZuArchiveOptions* options, unsigned int flags)
+{
+    if (options && (options->getFlags() & Option::streamed))
+        flags |= ZipArchiveFlag::streamed;
+    CreateArchive::initialize(session, context, stream, options, flags);
+    if (archiveFlags_ & ZipArchiveFlag::streamed)
+        archiveFlags_ |= ZuArchiveFlag::sequential;
+    refuseSignatures();
+    // Each volume is finished before the next begins, and no header may reach from one into the other.
+    bool const segmented = dynamic_cast<SegmentFiles*>(stream);
+    headerFlags_ = segmented ? ZipHeaderFlag::reserve : 0;
+    if (segmented)
+        archiveFlags_ |= ZuArchiveFlag::sequential;
+    if (auto* const volumes = interfaceOf<ZuSpecifyContext>(stream))
+        volumes->specifyContext(context);
+    writeArchiveStart();
+    itemCount_ = 0;
+    nameCodePage_ = (archiveOptions_->getFlags() & Option::utf8Names) ? zuCodePageUtf8 : zuCodePageDos;
+    setupDirectoryEncryption(context);
+}
+
+void ZipCreateArchive::writeArchiveStart()
+{
+    if (ZuPtr<ZuSfxEngine> const engine = archiveOptions_->getSfxEngine()) {
+        engine->save(stream_);
+        rootFolder_->setSfxSize(stream_->tell());
+    } else if ((archiveFlags_ & ZuArchiveFlag::sequential) && stream_->tell() == 0) {
+        std::array<unsigned char, 4> marker;
+        storeLittleEndian(marker.data(), splitMarker);
+        if (stream_->write(marker.data(), marker.size()) != marker.size())
+            throw ZuException(ZuStatus::shortWrite);
+    }
+}
+
+void ZipCreateArchive::setupDirectoryEncryption(ZuArchiveContext* context)
+{
+    ZuPtr<ZuObject> const given = context ? context->getObject(ContextObject::centralMethod) : ZuPtr<ZuObject>();
+    centralMethod_ = interfaceOf<ZuCryptoMethod>(static_cast<ZuObject*>(given));
+    unsigned int keyBits = 0, flags = 0;
+    ZU_ENCRYPT_METHOD const algorithm = archiveOptions_->getEncryptMethod(&keyBits, &flags);
+    if (!centralMethod_) {
+        if (algorithm <= ZU_ENCRYPT_TRADITIONAL)
+            return;
+        if (!ownContext(context))
+            throw ZuException(ZuStatus::noPasswordListener);
+        ZuPtr<ZipCreateItemData> const scratch = makeObject<ZipCreateItemData>();
+        if (!setupStrongEncryption(ownContext(context), algorithm, keyBits, flags, nullptr, *scratch)) {
+            archiveOptions_->setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
+            archiveOptions_->setCompressMethodID(ZU_METHOD_STORE, 0, 0);
+            return;
+        }
+    }
+    ZuPtr<ZuCryptoAlg> const used = centralMethod_->getAlgorithm();
+    archiveOptions_->setEncryptMethod(static_cast<ZU_ENCRYPT_METHOD>(used->id()), used->length(),
+                                      centralMethod_->getFlags() & 0xFFFF);
+    headerFlags_ |= ZipHeaderFlag::masked;
+}
+
+void ZipCreateArchive::setCentralExtraData(unsigned char const* data, unsigned int size)
+{
+    if (!data || size == 0)
+        throw ZuException(ZuStatus::invalidArgument);
+    centralExtraData_.load(data, size, 0);
+}
+
+// The directory passes codec and cipher like the data of an item.
+void ZipCreateArchive::openDirectory(Directory& directory, ArchiveContext* context)
+{
+    constexpr unsigned int wholeDirectory = 4;
+
+    directory.stream = stream_;
+    if (itemCount_ == 0)
+        return;
+    unsigned int keyBits = 0, flags = 0;
+    ZU_ENCRYPT_METHOD const algorithm = archiveOptions_->getEncryptMethod(&keyBits, &flags);
+    if (algorithm > ZU_ENCRYPT_TRADITIONAL &&
+        setupStrongEncryption(context, algorithm, keyBits, flags, nullptr, *directory.encryption))
+        directory.stream = directory.encryptStream = getStrongEncryptStream(stream_, *directory.encryption);
+    unsigned short level = 0, options = 0;
+    ZU_COMPRESS_METHOD method = archiveOptions_->getCompressMethodID(&level, &options);
+    if (method != ZU_METHOD_STORE) {
+        if (!(ZuCompressMethod::getCapabilities(method) & wholeDirectory)) {
+            method = ZU_METHOD_DEFLATE;
+            level = 9;
+            options = 0;
+        }
+        if (method == ZU_METHOD_LZMA)
+            options = 1;
+        directory.stream = directory.compressStream =
+            zuCreateCompressStreamEx(session_, directory.stream, true, method, level, options, codecBufferSize);
+    }
+    if (directory.isCoded())
+        directory.stream = directory.hashStream =
+            HashStream::create(session_, directory.stream, archiveOptions_->getHashAlg());
+}
+
+void ZipCreateArchive::closeDirectory(Directory& directory)
+{
+    ZipCentralDirEnd& end = directory.end;
+    unsigned long long size = directory.size;
+    if (!directory.isCoded()) {
+        end.setDirectorySize(size);
+        return;
+    }
+    ZipDirectoryCoding& coding = end.getCoding();
+    coding.normalSize = size;
+    if (directory.compressStream) {
+        directory.compressStream->close();
+        size = directory.compressStream->getCompressBytes();
+        coding.compressMethod = directory.compressStream->getCompressMethodID();
+    }
+    if (directory.encryptStream) {
+        directory.encryptStream->close();
+        ZuCryptoMethod& method = *directory.encryption->cryptoMethod;
+        ZuPtr<ZuCryptoAlg> const algorithm = method.getAlgorithm();
+        size = storedSize(size, *directory.encryption);
+        coding.encryptMethod = algorithm->id();
+        coding.keyBits = algorithm->length();
+        coding.encryptFlags = method.getFlags();
+        end.setVersionNeeded(method.versionToExtract());
+    }
+    if (ZuPtr<ZuHash> const hash = directory.hashStream->getHash(archiveOptions_->getHashAlg())) {
+        coding.hashAlgorithm = hash->getAlgorithmID();
+        hash->getHashValue(coding.hash);
+    }
+    coding.compressSize = size;
+    end.setDirectorySize(size);
+}
+
+ZuPtr<ZuExtractArchive> ZipCreateArchive::save(ZuArchiveContext* context)
+{
+    requireOutput();
+    if (pendingItem_)
+        addItemEnd(context, true);
+    cachedCompressStream_ = nullptr;
+    cachedBuffer_ = nullptr;
+    if ((archiveOptions_->getFlags() & Option::refuseEmpty) && itemCount_ == 0) {
+        abort(context);
+        throw ZuException(ZuStatus::emptyArchive);
+    }
+    ArchiveContext* const own = ownContext(context);
+    try {
+        if (own && own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_SAVE_DIRECTORY, nullptr, itemCount_) ==
+                       ZuStatus::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+        Directory directory;
+        directory.encryption = makeObject<ZipCreateItemData>();
+        directory.end.setDirectoryOffset(stream_->tell());
+        directory.end.setDirectorySegment(stream_->getSegment());
+        openDirectory(directory, own);
+        writeCentralHeaders(directory, own);
+        closeDirectory(directory);
+        directory.end.setComment(getComment());
+        directory.end.write(stream_, headerFlags_ & ZipHeaderFlag::reserve);
+        rootFolder_->setSegmentCount(directory.end.getSegment() + 1);
+        // What a failed item left behind the end would hide the records.
+        if (!(archiveFlags_ & ZuArchiveFlag::sequential))
+            stream_->setSize(stream_->tell());
+        ZuPtr<ZuExtractArchive> const archive = reopen(context, directory.end);
+        if (own)
+            own->notifyProgressEnd(this, nullptr, ZU_PROGRESS_SAVE_DIRECTORY, nullptr, 0);
+        return archive;
+    } catch (ZuException const& failure) {
+        directoryFailed(context, failure.getStatus());
+        throw;
+    } catch (...) {
+        directoryFailed(context, ZuStatus::foreignException);
+        throw;
+    }
+}
+
+void ZipCreateArchive::directoryFailed(ZuArchiveContext* context, unsigned int status)
+{
+    if (ArchiveContext* const own = ownContext(context))
+        own->notifyProgressEnd(this, nullptr, ZU_PROGRESS_SAVE_DIRECTORY, nullptr, status);
+    abort(context);
+}
+
+// The reader takes over the tree, so the directory needn't be read again.
+ZuPtr<ZuExtractArchive> ZipCreateArchive::reopen(ZuArchiveContext* context, ZipCentralDirEnd const& end)
+{
+    ZuPtr<ZuStream> const stream = makeExtractStream(context, nullptr);
+    if (!stream)
+        return {};
+    ZuPtr<ZipExtractArchive> const archive = ZipExtractArchive::create();
+    archive->initialize(session_, archiveOptions_, itemOptions_, stream, rootFolder_);
+    archive->adoptDirectory(end, centralExtraData_, centralMethod_);
+    return archive;
+}

@@ -1,0 +1,178 @@
+// Writes ZIP archives. An item's data pass a hash, the codec and the cipher on their way to the output. The header in
+// front of them holds sizes and checksum, so depending on the output it is written last, the data wait in a buffer, or
+// a descriptor follows them.
+
+#pragma once
+
+#include "archive/create_archive.h"
+#include "archive/progress_stream.h"
+#include "zip/crypto/object_vector.h"
+#include "zip/records/central_dir_end.h"
+#include "zip/records/central_extra_data.h"
+#include "zip/writer/create_item_data.h"
+
+#include <functional>
+
+namespace ZipArchiveFlag {
+
+// Headers come before their data, with descriptors behind them.
+inline constexpr unsigned int streamed = 0x200;
+
+} // namespace ZipArchiveFlag
+
+class ZipCreateArchive : public CreateArchive {
+public:
+    static ZuPtr<ZipCreateArchive> create() { return makeObject<ZipCreateArchive>(); }
+
+    void* getInterface(unsigned int id) override;
+    ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_ZIP; }
+
+    // item_pipeline.cpp
+    ZuArchiveItem* addItemBegin(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuPtr<ZuStream>& out,
+                                ZuItemOptions* options) override;
+    ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                  ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) override;
+    ZuArchiveItem* addItemEnd(ZuArchiveContext* context, bool keep) override;
+    ZuArchiveItem* addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuStream* data,
+                           ZuItemOptions* options) override;
+    ZuArchiveItem* addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, wchar_t const* path,
+                             ZuStream* data, ZuItemOptions* options, unsigned int addFlags) override;
+    ZuArchiveItem* addFolder(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                             ZuItemOptions* options) override;
+    unsigned int abort(ZuArchiveContext* context) override;
+
+    // copy_items.cpp
+    ZuArchiveItem* addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                                   ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
+
+    // save_archive.cpp
+    void initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream, ZuArchiveOptions* options,
+                    unsigned int flags) override;
+    ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
+    // The archive's own extra fields, taken over from the archive that this one replaces.
+    void setCentralExtraData(unsigned char const* data, unsigned int size);
+
+protected:
+    ~ZipCreateArchive() override;
+
+    // Steps that the writer with several threads does in another way, or under its lock.
+    virtual ZuArchiveItem* insertItem(ZipArchiveItem* source, ZuStat* stat, ZuArchiveFolder* folder,
+                                      ZuItemOptions* options, unsigned int addFlags, ZipCreateItemData& data);
+    virtual void saveItem(ZuCompressMethod method, ZuStream* source, ZuItemOptions* options, ZipCreateItemData& data);
+    virtual void writeFolder(ZipCreateItemData& data);
+    virtual void writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
+                           ZipCreateItemData& data);
+    // False when neither password nor certificate was given. Without an item it is the directory's encryption.
+    virtual bool setupStrongEncryption(ArchiveContext* context, ZU_ENCRYPT_METHOD algorithm, unsigned int keyBits,
+                                       unsigned int flags, ZuCertificateStore* recipients, ZipCreateItemData& data);
+
+    // Reports the item's end, and does away with the item or, where that can't help, with the archive.
+    template <class Action>
+    void guardItem(ZipCreateItemData& data, Action action)
+    {
+        try {
+            action();
+        } catch (ZuException const& failure) {
+            itemFailed(data, failure.getStatus());
+            throw;
+        } catch (...) {
+            itemFailed(data, ZuStatus::foreignException);
+            throw;
+        }
+    }
+    void itemFailed(ZipCreateItemData& data, unsigned int status);
+    virtual void rollbackItem(ZipCreateItemData& data);
+    void requireOutput() const;
+    void beginItem(ZipCreateItemData& data);
+    void endItem(ZipCreateItemData& data, unsigned int result);
+    virtual void countItem(ZipCreateItemData& data);
+
+    ZuCompressMethod getCompressMethod(ZuStat const& stat, ZuItemOptions* options);
+    // For items without data: stored, unencrypted, with the checksum of nothing.
+    void setupEmptyItem(ZuItemOptions* options, ZipCreateItemData& data);
+
+    // item_data.cpp
+    enum class Output { direct, buffered, streamed };
+
+    // Writes an item's data to a stream, from the beginning each time.
+    using Feed = std::function<void(ZuStream*)>;
+
+    Output chooseOutput(ZipCreateItemData const& data) const;
+    // Writes the data once, or a second time as they are when compressing made them larger.
+    void writeData(ZuCompressMethod method, Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
+    // The codec writes into a chain that ends at output. Beyond limit compressed bytes it isn't worth to go on.
+    void openItem(ZuCompressMethod const& method, Output output, unsigned long long limit, ZipCreateItemData& data);
+    // False when the data turned out larger than before and may still be stored.
+    bool moveData(Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
+    void closeStreams(ZipCreateItemData& data);
+    void finishItem(Output output, ZipCreateItemData& data);
+    void takeBackData(ZipCreateItemData& data);
+    unsigned long long storedSize(unsigned long long compressBytes, ZipCreateItemData const& data) const;
+    ZuPtr<CompressStream> getCompressStream(ZuStream* target, ZuCompressMethod const& method);
+    void writeLocalHeader(ZipCreateItemData& data);
+
+    // item_data_buffered.cpp
+    void openBuffer(ZipCreateItemData& data);
+    void copyBuffer(ZipCreateItemData& data);
+
+    // item_hashes.cpp
+    void setupHash(ZuStream* stream, ZuItemOptions* options, ZipCreateItemData& data);
+    void saveHash(ZipCreateItemData& data);
+
+    // encryption_setup.cpp
+    void setEncryptMethod(ZuItemOptions* options, ZipCreateItemData& data);
+    // Both write what has to stand in front of the encrypted data.
+    ZuPtr<ZuStream> getStrongEncryptStream(ZuStream* output, ZipCreateItemData& data);
+    ZuPtr<ZuStream> encryptTraditionally(ZuStream* output, ZipCreateItemData& data);
+
+    // Bits of ZipHeaderFlag
+    unsigned int headerFlags_ = 0;
+    unsigned int nameCodePage_ = 0;
+    unsigned long long itemCount_ = 0;
+
+private:
+    // encryption_setup.cpp
+    struct Secret;
+    Secret askForSecret(ArchiveContext* context, unsigned int wanted, bool storeToo, ZipCreateItemData& data);
+    ZuPtr<ZuCryptoMethod> findEncryption(unsigned int algorithm, unsigned int keyBits, unsigned int flags,
+                                         ZuCertificateStore* recipients, bool anyRecipients);
+    // Empty when there is no secret to encrypt with.
+    ZuPtr<ZuCryptoMethod> makeEncryption(ArchiveContext* context, unsigned int algorithm, unsigned int keyBits,
+                                         unsigned int flags, ZuCertificateStore* recipients, ZipCreateItemData& data);
+    void markEncrypted(ZuCryptoMethod& method, ZipArchiveItem& item);
+    void setupEntryKey(ZuCryptoMethod& method, ZipCreateItemData& data);
+
+    // copy_items.cpp
+    void copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
+                       ZipArchiveItem& owner, ZuItemOptions* options);
+    void copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem, std::span<unsigned char const> localFields,
+                 ZipCreateItemData& data);
+    void dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data);
+    void encryptAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
+                      ZipCreateItemData& data);
+    void encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
+                     ZipCreateItemData& data);
+    void requireContext(ZipCreateItemData& data);
+
+    // save_archive.cpp, central_headers.cpp
+    struct Directory;
+    void refuseSignatures() const;
+    void writeArchiveStart();
+    void setupDirectoryEncryption(ZuArchiveContext* context);
+    void openDirectory(Directory& directory, ArchiveContext* context);
+    void closeDirectory(Directory& directory);
+    void writeCentralHeaders(Directory& directory, ArchiveContext* context);
+    void directoryFailed(ZuArchiveContext* context, unsigned int status);
+    ZuPtr<ZuExtractArchive> reopen(ZuArchiveContext* context, ZipCentralDirEnd const& end);
+
+    // Shared with other writers through the context.
+    ZuPtr<ObjectVector> encryptMethodCache_;
+    // While it is set, every item is encrypted with it.
+    ZuPtr<ZuCryptoMethod> centralMethod_;
+    ZipCentralExtraData centralExtraData_;
+    ZuPtr<CompressStream> cachedCompressStream_;
+    ZuPtr<ZuStream> cachedBuffer_;
+    // Of the item whose data the caller writes.
+    ZuPtr<ZipCreateItemData> pendingItem_;
+    Output pendingOutput_ = Output::direct;
+};
