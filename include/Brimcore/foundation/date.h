@@ -68,7 +68,7 @@ public:
     void shiftToLocal();
     void shiftToGMT();
 
-    ZuDateSpan operator-(ZuDate other) const { return seconds_ - other.seconds_; }
+    ZuDateSpan operator-(ZuDate other) const;
     ZuDate operator+(ZuDateSpan span) const { return ZuDate(*this) += span; }
     ZuDate operator-(ZuDateSpan span) const { return ZuDate(*this) -= span; }
     ZuDate& operator+=(ZuDateSpan span);

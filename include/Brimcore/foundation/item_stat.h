@@ -100,6 +100,9 @@ public:
     bool knows(unsigned short field) const { return (usage_ & field) != 0; }
 
 private:
+    // Null for a type that is none.
+    static ZuDate ZuStat::*dateField(ZU_DATE_TYPE type);
+
     ZuString name_;
     ZuString comment_;
     unsigned int attributes_ = 0;

@@ -1,0 +1,132 @@
+#include <Brimcore/foundation/date.h>
+
+#include <cassert>
+
+namespace {
+
+// From 1601 to 1970.
+constexpr unsigned long long fileTimeOf1970 = 0x019DB1DED53E8000;
+constexpr unsigned long long fileTimePerSecond = 10'000'000;
+
+constexpr unsigned int firstDosDateTime = 0x00210000; // 1980-01-01 00:00:00
+
+} // namespace
+
+ZuDate::ZuDate(short year, short month, short day, short hour, short minute, short second)
+{
+    assert(year >= 1900 && month >= 1 && month <= 12 && day >= 1 && day <= 31);
+    std::tm fields{};
+    fields.tm_year = year - 1900;
+    fields.tm_mon = month - 1;
+    fields.tm_mday = day;
+    fields.tm_hour = hour;
+    fields.tm_min = minute;
+    fields.tm_sec = second;
+    seconds_ = ::timegm(&fields);
+}
+
+ZuDate::ZuDate(unsigned short dosDate, unsigned short dosTime)
+{
+    std::tm fields{};
+    fields.tm_year = (dosDate >> 9) + 80;
+    fields.tm_mon = (dosDate >> 5 & 15) - 1;
+    fields.tm_mday = dosDate & 31;
+    fields.tm_hour = dosTime >> 11;
+    fields.tm_min = dosTime >> 5 & 63;
+    fields.tm_sec = (dosTime & 31) * 2;
+    fields.tm_isdst = -1;
+    seconds_ = std::mktime(&fields);
+}
+
+unsigned long long ZuDate::getFileTime() const
+{
+    return stdTimeToFileTime(seconds_);
+}
+
+unsigned int ZuDate::getDosDateTime() const
+{
+    std::tm fields;
+    if (!getLocalTm(&fields) || fields.tm_year < 80)
+        return firstDosDateTime;
+    unsigned int const date = (fields.tm_year - 80) << 9 | (fields.tm_mon + 1) << 5 | fields.tm_mday;
+    unsigned int const time = fields.tm_hour << 11 | fields.tm_min << 5 | fields.tm_sec / 2;
+    return date << 16 | time;
+}
+
+bool ZuDate::getGmtTm(std::tm* fields) const
+{
+    std::time_t const seconds = seconds_;
+    return fields && ::gmtime_r(&seconds, fields);
+}
+
+bool ZuDate::getLocalTm(std::tm* fields) const
+{
+    std::time_t const seconds = seconds_;
+    return fields && ::localtime_r(&seconds, fields);
+}
+
+void ZuDate::shiftToLocal()
+{
+    std::tm fields;
+    if (getLocalTm(&fields))
+        seconds_ += fields.tm_gmtoff;
+}
+
+void ZuDate::shiftToGMT()
+{
+    std::tm fields;
+    if (!getGmtTm(&fields))
+        return;
+    fields.tm_isdst = -1;
+    seconds_ = std::mktime(&fields);
+}
+
+// Archives may hold any 64 bits as a date, so the arithmetic wraps round instead of overflowing.
+
+ZuDateSpan ZuDate::operator-(ZuDate other) const
+{
+    return static_cast<long long>(0ULL + seconds_ - other.seconds_);
+}
+
+ZuDate& ZuDate::operator+=(ZuDateSpan span)
+{
+    seconds_ = 0ULL + seconds_ + span.getTotalSeconds();
+    return *this;
+}
+
+ZuDate& ZuDate::operator-=(ZuDateSpan span)
+{
+    seconds_ = 0ULL + seconds_ - span.getTotalSeconds();
+    return *this;
+}
+
+ZuDate ZuDate::currentTime()
+{
+    return std::time(nullptr);
+}
+
+unsigned long ZuDate::currentTickCount()
+{
+    return std::clock();
+}
+
+int ZuDate::fileTimeToStdTime(_FILETIME const& fileTime)
+{
+    return static_cast<int>(fileTimeToStdTime64(fileTime));
+}
+
+long long ZuDate::fileTimeToStdTime64(_FILETIME const& fileTime)
+{
+    unsigned long long const steps = 1ULL * fileTime.high << 32 | fileTime.low;
+    return steps < fileTimeOf1970 ? 0 : (steps - fileTimeOf1970) / fileTimePerSecond;
+}
+
+unsigned long long ZuDate::stdTimeToFileTime(int const& seconds)
+{
+    return stdTimeToFileTime(1LL * seconds);
+}
+
+unsigned long long ZuDate::stdTimeToFileTime(long long const& seconds)
+{
+    return seconds * fileTimePerSecond + fileTimeOf1970;
+}
