@@ -24,10 +24,11 @@ public:
 
 private:
     void deriveKey(std::string const& salt);
+    std::string run(bool encrypt, std::string const& text, std::string const& salt, bool padding) const;
 
-    std::array<unsigned char, 32> key_ = {};
     MemPS password_;
     int iterations_;
+    std::array<unsigned char, 32> key_ = {};
 };
 
 std::string PBKDF2_HMAC_SHA1(std::string const& password, std::string const& salt, int iterations, int length);

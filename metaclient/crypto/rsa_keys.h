@@ -17,6 +17,9 @@ void generateKeyPair(std::string const& password, std::string& publicKey, std::s
 // The public half as untagged base64, the private one as DER.
 void extractKeys(EVP_PKEY* key, std::string* publicKey, std::string& privateKey);
 
+// Logs the session out: the key is wiped, not only dropped.
+void forgetPrivateKey();
+
 std::string signText(std::string const& text);
 bool verifyText(std::string const& text, std::string const& signature, std::string const& publicKey);
 bool verifyMyText(std::string const& text, std::string const& signature);

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <Brimcore/foundation/buffer.h>
-
 #include <cstdio>
 #include <span>
 #include <string>

@@ -1,0 +1,172 @@
+#include "crypto/password_cipher.h"
+
+#include "crypto/random_bytes.h"
+#include "daxel_exception.h"
+#include "text_coding.h"
+
+#include <boost/algorithm/string/classification.hpp>
+#include <boost/algorithm/string/split.hpp>
+#include <boost/lexical_cast.hpp>
+#include <openssl/evp.h>
+
+#include <memory>
+#include <new>
+#include <span>
+#include <vector>
+
+namespace DaxelMeta {
+
+namespace {
+
+// Ciphertexts carry their count, but the key of a SID does not: with another count here nobody would find theirs.
+constexpr int rounds = 50'000;
+constexpr int saltSize = 32;
+constexpr std::size_t blockSize = 16;
+
+// A sproxy has 98 characters without padding and 118 with it; both are in use.
+constexpr std::size_t longestUnpaddedSproxy = 100;
+
+void derive(EVP_MD const* digest, std::string const& password, std::string const& salt, int iterations,
+            std::span<unsigned char> bytes)
+{
+    if (PKCS5_PBKDF2_HMAC(password.data(), password.size(), reinterpret_cast<unsigned char const*>(salt.data()),
+                          salt.size(), iterations, digest, bytes.size(), bytes.data()) != 1)
+        throw DaxelException("Internal Error", "PKCS5_PBKDF2_HMAC() failed");
+}
+
+std::string deriveText(EVP_MD const* digest, std::string const& password, std::string const& salt, int iterations,
+                       int length)
+{
+    if (length < 0)
+        throw std::bad_alloc();
+    std::string bytes(length, '\0');
+    if (length > 0)
+        derive(digest, password, salt, iterations, {reinterpret_cast<unsigned char*>(bytes.data()), bytes.size()});
+    return bytes;
+}
+
+} // namespace
+
+SimpleAES::SimpleAES(std::string const& password, int iterations) : iterations_(iterations)
+{
+    password_.set(password, false);
+}
+
+SimpleAES::~SimpleAES()
+{
+    OPENSSL_cleanse(key_.data(), key_.size());
+}
+
+std::string SimpleAES::encrypt(std::string const& text, bool padding)
+{
+    if (!padding && text.size() % blockSize != 0)
+        throw DaxelException("Internal Error", "Unsupported ciphertext.");
+    std::string const salt = randomBytes(saltSize);
+    deriveKey(salt);
+    std::string const ciphertext = run(true, text, salt, padding);
+    return "V2-" + base64_encode(salt) + "-" + std::to_string(iterations_) + "-" + base64_encode(ciphertext);
+}
+
+std::string SimpleAES::decrypt(std::string const& ciphertext, bool padding)
+{
+    std::vector<std::string> fields;
+    boost::split(fields, ciphertext, boost::is_any_of("-"));
+    if (fields[0] != "V2" && fields.size() > 1)
+        throw DaxelException("Upgrade Error", "Upgrade required.");
+    if (fields[0] != "V2" || fields.size() != 4)
+        throw DaxelException("Internal Error", "Unsupported ciphertext.");
+
+    std::string const salt = base64_decode(fields[1]);
+    iterations_ = boost::lexical_cast<int>(fields[2]);
+    if (salt.size() < blockSize || iterations_ < 1)
+        throw DaxelException("Internal Error", "Unsupported ciphertext.");
+    deriveKey(salt);
+    return run(false, base64_decode(fields[3]), salt, padding);
+}
+
+void SimpleAES::deriveKey(std::string const& salt)
+{
+    derive(EVP_sha256(), password_.storage, salt, iterations_, key_);
+}
+
+// The start of the salt is the IV.
+std::string SimpleAES::run(bool encrypt, std::string const& text, std::string const& salt, bool padding) const
+{
+    std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> const context(EVP_CIPHER_CTX_new(),
+                                                                                  EVP_CIPHER_CTX_free);
+    std::string result(text.size() + blockSize, '\0');
+    auto* const output = reinterpret_cast<unsigned char*>(result.data());
+    int size = 0;
+    if (!context ||
+        EVP_CipherInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, key_.data(),
+                          reinterpret_cast<unsigned char const*>(salt.data()), encrypt) != 1 ||
+        EVP_CIPHER_CTX_set_padding(context.get(), padding) != 1 ||
+        EVP_CipherUpdate(context.get(), output, &size, reinterpret_cast<unsigned char const*>(text.data()),
+                         text.size()) != 1)
+        throw DaxelException("Internal Error", "AES-256-CBC failed");
+
+    // A wrong password mostly shows as wrong padding. That is no failure here: the blocks before it are the result.
+    int rest = 0;
+    if (EVP_CipherFinal_ex(context.get(), output + size, &rest) == 1)
+        size += rest;
+    result.resize(size);
+    return result;
+}
+
+std::string PBKDF2_HMAC_SHA1(std::string const& password, std::string const& salt, int iterations, int length)
+{
+    return deriveText(EVP_sha1(), password, salt, iterations, length);
+}
+
+std::string PBKDF2_HMAC_SHA256(std::string const& password, std::string const& salt, int iterations, int length)
+{
+    return deriveText(EVP_sha256(), password, salt, iterations, length);
+}
+
+std::string passwordEncrypt(std::string const& text, std::string const& password)
+{
+    return SimpleAES(password, rounds).encrypt(text, true);
+}
+
+std::string passwordDecrypt(std::string const& ciphertext, std::string const& password)
+{
+    return SimpleAES(password, rounds).decrypt(ciphertext, true);
+}
+
+std::string sinfoEncrypt(std::string const& sinfo, std::string const& password)
+{
+    return SimpleAES(password, rounds).encrypt(sinfo, false);
+}
+
+std::string sinfoDecrypt(std::string const& ciphertext, std::string const& password)
+{
+    return SimpleAES(password, rounds).decrypt(ciphertext, ciphertext.size() > longestUnpaddedSproxy);
+}
+
+std::string sinfoHash(std::string const& sinfo, std::string const& password)
+{
+    return "V2-" + urnsafe(base64_encode(PBKDF2_HMAC_SHA256(password, sinfo, rounds, 32)));
+}
+
+std::string sproxyToHash(std::string const& sproxy, std::string const& password)
+{
+    return sinfoHash(sinfoDecrypt(sproxy, password), password);
+}
+
+std::string prikeyEncrypt(std::string const& der, std::string const& password)
+{
+    return SimpleAES(password, rounds).encrypt(der, true);
+}
+
+std::string prikeyDecrypt(std::string const& ciphertext, std::string const& password)
+{
+    std::string der = SimpleAES(password, rounds).decrypt(ciphertext, true);
+    auto const* cursor = reinterpret_cast<unsigned char const*>(der.data());
+    EVP_PKEY* const key = d2i_PrivateKey(EVP_PKEY_RSA, nullptr, &cursor, der.size());
+    if (!key)
+        der.clear();
+    EVP_PKEY_free(key);
+    return der;
+}
+
+} // namespace DaxelMeta
