@@ -1,5 +1,6 @@
 #include "codecs/compress_stream.h"
 #include "codecs/deflate/deflate_compress_stream.h"
+#include "codecs/inflate/deflate_extract_stream.h"
 
 #include <algorithm>
 
@@ -28,11 +29,18 @@ ZuPtr<ZuCompressStream> createDeflate(Wanted const& wanted)
     return DeflateCompressStream::create(wanted.stream, wanted.method, wanted.level);
 }
 
+ZuPtr<ZuCompressStream> createInflate(Wanted const& wanted)
+{
+    return DeflateExtractStream::create(wanted.stream, wanted.method, wanted.options & onRecords);
+}
+
 constexpr Codec codecs[] = {
     {true, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, true); }},
     {true, ZU_METHOD_DEFLATE, createDeflate},
     {true, ZU_METHOD_DEFLATE64, createDeflate},
     {false, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, false); }},
+    {false, ZU_METHOD_DEFLATE, createInflate},
+    {false, ZU_METHOD_DEFLATE64, createInflate},
 };
 
 } // namespace

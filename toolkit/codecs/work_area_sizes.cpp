@@ -5,21 +5,22 @@
 
 namespace {
 
+constexpr std::int32_t decompressor = 0x8000;
+
 constexpr struct {
     std::int32_t id;
     std::uint32_t (*size)();
 } codecs[] = {
     {ZU_METHOD_DEFLATE, zuGetDeflateBufferSize},
     {ZU_METHOD_DEFLATE64, zuGetDeflateBufferSize},
+    {decompressor + ZU_METHOD_DEFLATE, zuGetInflateBufferSize},
+    {decompressor + ZU_METHOD_DEFLATE64, zuGetInflateBufferSize},
 };
-
-// Also the answer for ids that name no codec.
-constexpr std::uint32_t inflateSize = 134'944;
 
 } // namespace
 
 std::uint32_t zuGetBufferSize(std::int32_t id)
 {
     auto const codec = std::ranges::find_if(codecs, [id](auto const& codec) { return codec.id == id; });
-    return codec == std::end(codecs) ? inflateSize : codec->size();
+    return codec == std::end(codecs) ? zuGetInflateBufferSize() : codec->size();
 }

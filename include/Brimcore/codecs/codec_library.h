@@ -51,3 +51,27 @@ BRIMCORE_FUNCTION std::int32_t zuget_data_type(void const* data, std::uint32_t s
 BRIMCORE_FUNCTION std::int32_t zuDeflateStreamInit(zu_stream* stream, std::uint32_t level, std::int8_t isDeflate);
 BRIMCORE_FUNCTION std::int32_t zuDeflateStream(zu_stream* stream, std::int32_t flush);
 BRIMCORE_FUNCTION std::int32_t zuDeflateStreamEnd(zu_stream* stream);
+
+// Decodes deflate data, or deflate64 data when isDeflate is 0. 0 is success, 5 and 6 stand for data that contradict
+// themselves, 7 for bits without a meaning and for data that end too early. No data at all are no fault.
+BRIMCORE_FUNCTION std::uint32_t zuGetInflateBufferSize();
+// Decodes the whole data and hands the result to write.
+BRIMCORE_FUNCTION std::int32_t zuinflate(zu_read_func* read, zu_write_func* write, void* workArea, void* parameter,
+                                         std::int32_t isDeflate);
+// The same for callers who fetch the result piece by piece: reset, then reads, which fill the buffer unless the data
+// end or are damaged; zuinflate_error tells which.
+BRIMCORE_FUNCTION std::uint32_t zuinflate_reset(zu_read_func* read, void* workArea, void* parameter,
+                                                std::int32_t isDeflate);
+BRIMCORE_FUNCTION std::uint32_t zuinflate_read(void* workArea, void* buffer, std::uint32_t size);
+BRIMCORE_FUNCTION std::int32_t zuinflate_error(void* workArea);
+// How many bytes were read that lie behind the compressed data, known once everything was fetched; first gets their
+// place, or null.
+BRIMCORE_FUNCTION std::int32_t zuinflate_unused(void* workArea, std::uint8_t const** first);
+
+// The same decoder on a record. A step answers 0 while it needs more input or more room, and 1 at the end of the data,
+// with next_in on the first byte behind them. With flush mode 2 no input will follow. -29, -30 and -31 are the faults
+// 5, 6 and 7; every call after one answers 1. Wrong calls: -1 no record or no next_in, -2 not initialised, -3 no zalloc
+// or zfree, -10 no memory.
+BRIMCORE_FUNCTION std::int32_t zuInflateStreamInit(zu_stream* stream, std::uint8_t isDeflate);
+BRIMCORE_FUNCTION std::int32_t zuInflateStream(zu_stream* stream, std::int32_t flush);
+BRIMCORE_FUNCTION std::int32_t zuInflateStreamEnd(zu_stream* stream);

@@ -1,0 +1,84 @@
+#include "codecs/inflate/deflate_extract_stream.h"
+
+#include <Brimcore/codecs/codec_library.h>
+
+ZuPtr<ZuCompressStream> DeflateExtractStream::create(ZuStream* stream, ZU_COMPRESS_METHOD method, bool usesRead)
+{
+    if (!stream || (method != ZU_METHOD_DEFLATE && method != ZU_METHOD_DEFLATE64))
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuPtr<DeflateExtractStream> const result = makeObject<DeflateExtractStream>(method, usesRead);
+    result->reset(stream, noLevel, 0);
+    return result;
+}
+
+void DeflateExtractStream::algorithmStart()
+{
+    std::uint32_t const size = zuGetInflateBufferSize();
+    if (workArea_.size() != size)
+        workArea_.allocate(size);
+    CompressStream* const parameter = this;
+    zuinflate_reset(readCompressed, workArea_, parameter, isDeflate());
+    gaveBack_ = false;
+    CompressStream::algorithmStart();
+}
+
+unsigned int DeflateExtractStream::read(void* buffer, unsigned int size)
+{
+    requireOpen();
+    if (!buffer)
+        throw ZuException(ZuStatus::invalidArgument);
+    usesRead_ = true;
+    unsigned int const count = zuinflate_read(workArea_, buffer, size);
+    // Data that couldn't be read look damaged to the decoder.
+    throwKeptFailure();
+    if (zuinflate_error(workArea_) != 0)
+        throw ZuException(ZuStatus::codecFailed);
+    normalBytes_ += count;
+    giveBackUnused();
+    return count;
+}
+
+void DeflateExtractStream::giveBackUnused()
+{
+    if (gaveBack_)
+        return;
+    std::int32_t const unused = zuinflate_unused(workArea_, nullptr);
+    if (unused == 0 || !(stream_->getStat(nullptr) & ZuStreamState::canSeek))
+        return;
+    stream_->seek(-unused, ZU_SEEK_CURRENT);
+    gaveBack_ = true;
+}
+
+void DeflateExtractStream::copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
+                                  unsigned long long* bytesWritten)
+{
+    if (usesRead_)
+        return CompressStream::copyTo(target, size, bytesRead, bytesWritten);
+    requireOpen();
+    target_ = target;
+    CompressStream* const parameter = this;
+    std::int32_t const result = zuinflate(readCompressed, writeExtracted, workArea_, parameter, isDeflate());
+    throwKeptFailure();
+    if (result != 0)
+        throw ZuException(result == 7 ? ZuStatus::truncatedData : ZuStatus::damagedData);
+    if (bytesRead)
+        *bytesRead = compressBytes_;
+    if (bytesWritten)
+        *bytesWritten = normalBytes_;
+}
+
+std::uint32_t DeflateExtractStream::writeExtracted(void const* data, std::uint32_t size, void* compressStream)
+{
+    auto& self = *static_cast<DeflateExtractStream*>(static_cast<CompressStream*>(compressStream));
+    self.keepFailure([&] {
+        if (self.target_ && self.target_->write(data, size) < size)
+            throw ZuException(ZuStatus::shortWrite);
+        self.normalBytes_ += size;
+    });
+    return size;
+}
+
+unsigned int DeflateExtractStream::getStat(ZuStat* stat)
+{
+    return CompressStream::getStat(stat) | ZuStreamState::readable | ZuStreamState::readAccess;
+}

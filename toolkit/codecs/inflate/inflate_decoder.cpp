@@ -1,0 +1,440 @@
+#include "codecs/inflate/inflate_decoder.h"
+
+#include <algorithm>
+
+namespace {
+
+using Stop = InflateDecoder::Stop;
+
+std::uint64_t load(std::uint8_t const* from)
+{
+    std::uint64_t word;
+    std::memcpy(&word, from, sizeof word);
+    return word;
+}
+
+void store(std::uint8_t* to, std::uint64_t word)
+{
+    std::memcpy(to, &word, sizeof word);
+}
+
+// Copies length bytes from distance bytes before, which may run into the copy: then it repeats itself.
+// Writes whole words, up to 40 bytes too many: repetitions are short, and a loop that ends at the right byte costs more
+// than they do.
+[[gnu::always_inline]] inline void copyRepetition(std::uint8_t* to, std::uint8_t const* from, unsigned distance,
+                                                  unsigned length)
+{
+    std::uint8_t* const end = to + length;
+    if (distance >= 8) {
+        for (int i = 0; i < 5; ++i)
+            store(to + 8 * i, load(from + 8 * i));
+        if (length > 40) [[unlikely]]
+            for (to += 40, from += 40; to < end; to += 8, from += 8)
+                store(to, load(from));
+    } else {
+        // The factor fills a word with copies of its first bytes, size says how far whole ones go.
+        static constexpr struct {
+            std::uint64_t factor;
+            unsigned size;
+        } patterns[8] = {{},
+                         {0x0101010101010101, 8},
+                         {0x0001000100010001, 8},
+                         {0x0001000001000001, 6},
+                         {0x0000000100000001, 8},
+                         {0x0000010000000001, 5},
+                         {0x0001000000000001, 6},
+                         {0x0100000000000001, 7}};
+        auto const [factor, size] = patterns[distance];
+        std::uint64_t const pattern = (load(from) & ((std::uint64_t{1} << 8 * distance) - 1)) * factor;
+        for (; to < end; to += size)
+            store(to, pattern);
+    }
+}
+
+} // namespace
+
+void InflateDecoder::start(bool isDeflate64)
+{
+    bits_ = {};
+    damage_ = Damage::none;
+    phase_ = Phase::blockStart;
+    isDeflate64_ = isDeflate64;
+    halfDone_ = false;
+    decodedBefore_ = 0;
+    half_ = position_ = taken_ = 0;
+}
+
+Stop InflateDecoder::decode(std::span<std::uint8_t const>& input)
+{
+    if (halfDone_) {
+        decodedBefore_ += position_ - half_;
+        half_ = position_ = taken_ = halfEnd() % windowSize;
+    }
+    bits_.next = input.data();
+    bits_.end = input.data() + input.size();
+    Progress stop;
+    while (!stop)
+        stop = position_ == halfEnd() ? Stop::halfDone : advance();
+    halfDone_ = stop == Stop::halfDone;
+    // Bits kept from an earlier input are the beginning of a code, so by now they are used up.
+    if (stop != Stop::needsInput)
+        bits_.giveBack();
+    input = {bits_.next, bits_.end};
+    return *stop;
+}
+
+std::span<std::uint8_t const> InflateDecoder::takeOutput(std::size_t limit)
+{
+    std::span const output(window_.data() + taken_, std::min<std::size_t>(limit, position_ - taken_));
+    taken_ += output.size();
+    return output;
+}
+
+InflateDecoder::Progress InflateDecoder::advance()
+{
+    switch (phase_) {
+    case Phase::blockStart:
+        return startBlock();
+    case Phase::storedSize:
+        return readStoredSize();
+    case Phase::storedBytes:
+        return copyStored();
+    case Phase::codeCounts:
+        return readCodeCounts();
+    case Phase::packingSizes:
+        return readPackingSizes();
+    case Phase::codeSizes:
+        return readCodeSizes();
+    case Phase::symbols:
+        return decodeSymbols();
+    case Phase::distance:
+        return decodeDistance();
+    case Phase::repetition:
+        return repeat();
+    case Phase::finished:
+        return Stop::finished;
+    case Phase::damaged:
+        break;
+    }
+    return Stop::damaged;
+}
+
+Stop InflateDecoder::fail(Damage damage)
+{
+    damage_ = damage;
+    phase_ = Phase::damaged;
+    return Stop::damaged;
+}
+
+InflateDecoder::Progress InflateDecoder::startBlock()
+{
+    if (!bits_.has(3))
+        return Stop::needsInput;
+    isLastBlock_ = bits_.take(1);
+    switch (bits_.take(2)) {
+    case 0:
+        bits_.dropRestOfByte();
+        phase_ = Phase::storedSize;
+        return {};
+    case 1:
+        useFixedCodes();
+        phase_ = Phase::symbols;
+        return {};
+    case 2:
+        phase_ = Phase::codeCounts;
+        return {};
+    default:
+        return fail(Damage::blockType);
+    }
+}
+
+InflateDecoder::Progress InflateDecoder::endBlock()
+{
+    phase_ = isLastBlock_ ? Phase::finished : Phase::blockStart;
+    return {};
+}
+
+InflateDecoder::Progress InflateDecoder::readStoredSize()
+{
+    if (!bits_.has(32))
+        return Stop::needsInput;
+    length_ = bits_.take(16);
+    if (bits_.take(16) != (length_ ^ 0xFFFF))
+        return fail(Damage::sizes);
+    bits_.giveBack();
+    phase_ = Phase::storedBytes;
+    return {};
+}
+
+InflateDecoder::Progress InflateDecoder::copyStored()
+{
+    std::size_t const size = std::min<std::size_t>({length_, halfEnd() - position_, bits_.bytesLeft()});
+    std::copy_n(bits_.next, size, window_.data() + position_);
+    bits_.next += size;
+    position_ += size;
+    length_ -= size;
+    if (length_ == 0)
+        return endBlock();
+    if (bits_.bytesLeft() == 0)
+        return Stop::needsInput;
+    return {};
+}
+
+void InflateDecoder::useFixedCodes()
+{
+    literalCount_ = literalSymbols;
+    distanceCount_ = distanceSymbols;
+    std::uint8_t* size = sizes_.data();
+    size = std::fill_n(size, 144, 8);
+    size = std::fill_n(size, 112, 9);
+    size = std::fill_n(size, 24, 7);
+    size = std::fill_n(size, 8, 8);
+    std::fill_n(size, distanceSymbols, 5);
+    fillTables();
+}
+
+bool InflateDecoder::fillTables()
+{
+    std::span const sizes(sizes_);
+    return fillCodeTable(literalTable_.entries, literalTable_.indexBits, sizes.first(literalCount_),
+                         isDeflate64_ ? deflate64Literals : deflateLiterals) &&
+           fillCodeTable(distanceTable_.entries, distanceTable_.indexBits, sizes.subspan(literalCount_, distanceCount_),
+                         distances);
+}
+
+InflateDecoder::Progress InflateDecoder::readCodeCounts()
+{
+    if (!bits_.has(14))
+        return Stop::needsInput;
+    literalCount_ = bits_.take(5) + 257;
+    distanceCount_ = bits_.take(5) + 1;
+    packingCount_ = bits_.take(4) + 4;
+    sizesRead_ = 0;
+    phase_ = Phase::packingSizes;
+    return {};
+}
+
+InflateDecoder::Progress InflateDecoder::readPackingSizes()
+{
+    // The seldom used ones come last, where they can be left out.
+    static constexpr std::uint8_t order[sizeSymbols] = {16, 17, 18, 0, 8,  7, 9,  6, 10, 5,
+                                                        11, 4,  12, 3, 13, 2, 14, 1, 15};
+    if (sizesRead_ == 0)
+        std::fill_n(sizes_.begin(), sizeSymbols, 0);
+    for (; sizesRead_ < packingCount_; ++sizesRead_) {
+        if (!bits_.has(3))
+            return Stop::needsInput;
+        sizes_[order[sizesRead_]] = bits_.take(3);
+    }
+    if (!fillCodeTable(packingTable_.entries, packingTable_.indexBits, std::span(sizes_).first(sizeSymbols),
+                       packedSizes))
+        return fail(Damage::sizes);
+    sizesRead_ = 0;
+    phase_ = Phase::codeSizes;
+    return {};
+}
+
+// The entry for the next bits, as soon as all bits are there that belong to it.
+template <class Table>
+std::optional<CodeEntry> InflateDecoder::nextEntry(Table const& table)
+{
+    if (bits_.count < 32)
+        bits_.fill();
+    // Bits that are still to come read as 0. That finds the right entry or one that needs more bits than there are.
+    CodeEntry const entry = table.find(bits_.bits);
+    if (entry.size() > bits_.count)
+        return {};
+    return entry;
+}
+
+InflateDecoder::Progress InflateDecoder::readCodeSizes()
+{
+    unsigned const wanted = literalCount_ + distanceCount_;
+    while (sizesRead_ < wanted) {
+        auto const entry = nextEntry(packingTable_);
+        if (!entry)
+            return Stop::needsInput;
+        if (entry->size() == 0)
+            return fail(Damage::code);
+        unsigned const value = entry->valueIn(bits_.bits);
+        bits_.drop(entry->size());
+        if (entry->is(CodeEntry::literal)) {
+            sizes_[sizesRead_++] = value;
+            continue;
+        }
+        bool const repeatsLast = entry->is(CodeEntry::rare);
+        if (value > wanted - sizesRead_ || (repeatsLast && sizesRead_ == 0))
+            return fail(Damage::sizes);
+        std::fill_n(sizes_.begin() + sizesRead_, value, repeatsLast ? sizes_[sizesRead_ - 1] : 0);
+        sizesRead_ += value;
+    }
+    if (!fillTables())
+        return fail(Damage::sizes);
+    phase_ = Phase::symbols;
+    return {};
+}
+
+InflateDecoder::Progress InflateDecoder::decodeSymbols()
+{
+    decodeCommonSymbols();
+    if (phase_ != Phase::symbols || position_ == halfEnd())
+        return {};
+    return decodeSymbol();
+}
+
+InflateDecoder::Progress InflateDecoder::decodeSymbol()
+{
+    auto const entry = nextEntry(literalTable_);
+    if (!entry)
+        return Stop::needsInput;
+    if (entry->size() == 0)
+        return fail(Damage::code);
+    unsigned const value = entry->valueIn(bits_.bits);
+    bits_.drop(entry->size());
+    if (entry->is(CodeEntry::literal)) {
+        window_[position_++] = value;
+        return {};
+    }
+    if (value == 0)
+        return endBlock();
+    length_ = value;
+    phase_ = Phase::distance;
+    // Length 3 has a code of its own. Written with the longest one of deflate64, it marks a new start.
+    if (value == 3 && entry->size() != entry->codeSize())
+        return restart();
+    return {};
+}
+
+// Behind the mark come whole bytes again, and repetitions see the half as if it had been full: with what the one before
+// has in the rest, or zeros.
+InflateDecoder::Progress InflateDecoder::restart()
+{
+    std::uint8_t* const rest = &window_[position_];
+    std::size_t const size = halfEnd() - position_;
+    if (decodedBefore_ == 0)
+        std::fill_n(rest, size, 0);
+    else
+        std::copy_n(&window_[(position_ + farthest) % windowSize], size, rest);
+    bits_.dropRestOfByte();
+    return Stop::halfDone;
+}
+
+InflateDecoder::Progress InflateDecoder::decodeDistance()
+{
+    auto const entry = nextEntry(distanceTable_);
+    if (!entry)
+        return Stop::needsInput;
+    if (entry->size() == 0)
+        return fail(Damage::code);
+    distance_ = entry->valueIn(bits_.bits);
+    if (distance_ > decodedBefore_ + position_ - half_)
+        return fail(Damage::code);
+    bits_.drop(entry->size());
+    phase_ = Phase::repetition;
+    return {};
+}
+
+InflateDecoder::Progress InflateDecoder::repeat()
+{
+    unsigned const source = (position_ - distance_) % windowSize;
+    unsigned const size = std::min({length_, halfEnd() - position_, windowSize - source});
+    copyRepetition(&window_[position_], &window_[source], distance_, size);
+    position_ += size;
+    length_ -= size;
+    if (length_ == 0)
+        phase_ = Phase::symbols;
+    return {};
+}
+
+// The tight loop for what nearly all data consist of. It leaves to the careful functions whatever is rare, comes near
+// the end of the input or crosses the end of the window.
+void InflateDecoder::decodeCommonSymbols()
+{
+    constexpr unsigned inputPerRound = 24;
+    constexpr unsigned literalsPerRound = 3;
+    if (bits_.bytesLeft() < inputPerRound || position_ + literalsPerRound > halfEnd())
+        return;
+
+    BitReader in = bits_; // a copy, which the compiler can keep in registers
+    std::uint8_t const* const inputLimit = in.end - inputPerRound;
+    std::uint8_t* const window = window_.data();
+    std::uint8_t* to = window + position_;
+    std::size_t const end = halfEnd();
+    std::uint8_t* const literalLimit = window + end - literalsPerRound;
+    std::uint64_t const decodedBeforeWindow = decodedBefore_ - half_; // may wrap around, as may its sum with a position
+
+    // The next entry is always looked up before the last one is carried out: waiting for it takes the most time.
+    in.fillFromWord();
+    CodeEntry entry = literalTable_.findShort(in.bits);
+    do {
+        std::uint64_t code = in.bits;
+        in.drop(entry.size());
+        if (entry.is(CodeEntry::literal)) {
+            std::uint8_t literal = entry.value();
+            entry = literalTable_.findShort(in.bits);
+            code = in.bits;
+            in.drop(entry.size());
+            *to++ = literal;
+            if (entry.is(CodeEntry::literal)) {
+                literal = entry.value();
+                entry = literalTable_.findShort(in.bits);
+                code = in.bits;
+                in.drop(entry.size());
+                *to++ = literal;
+                if (entry.is(CodeEntry::literal)) {
+                    literal = entry.value();
+                    in.fillFromWord();
+                    entry = literalTable_.findShort(in.bits);
+                    *to++ = literal;
+                    continue;
+                }
+            }
+        }
+        if (entry.is(CodeEntry::secondTable | CodeEntry::rare)) [[unlikely]] {
+            in.bits = code;
+            in.count += entry.size();
+            if (entry.is(CodeEntry::rare))
+                break;
+            entry = literalTable_.findLong(entry, in.bits);
+            if (entry.is(CodeEntry::rare))
+                break;
+            in.drop(entry.size());
+            if (entry.is(CodeEntry::literal)) {
+                *to++ = entry.value();
+                in.fillFromWord();
+                entry = literalTable_.findShort(in.bits);
+                continue;
+            }
+        }
+        unsigned const length = entry.valueIn(code);
+        entry = distanceTable_.findShort(in.bits);
+        if (in.count < 32) [[unlikely]]
+            in.fillFromWord();
+        if (entry.is(CodeEntry::secondTable | CodeEntry::rare)) [[unlikely]] {
+            if (entry.is(CodeEntry::secondTable))
+                entry = distanceTable_.findLong(entry, in.bits);
+            if (entry.is(CodeEntry::rare)) {
+                length_ = length;
+                phase_ = Phase::distance;
+                break;
+            }
+        }
+        unsigned const distance = entry.valueIn(in.bits);
+        std::size_t const position = to - window;
+        std::size_t const source = (position - distance) % windowSize;
+        if (distance > decodedBeforeWindow + position || source + length > windowSize || position + length > end)
+            [[unlikely]] {
+            length_ = length;
+            phase_ = Phase::distance;
+            break;
+        }
+        in.drop(entry.size());
+        in.fillFromWord();
+        entry = literalTable_.findShort(in.bits);
+        copyRepetition(to, window + source, distance, length);
+        to += length;
+    } while (in.next < inputLimit && to <= literalLimit);
+
+    bits_ = in;
+    position_ = to - window;
+}

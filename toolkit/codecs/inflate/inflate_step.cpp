@@ -1,0 +1,113 @@
+#include "codecs/inflate/inflate_decoder.h"
+
+#include <Brimcore/codecs/codec_library.h>
+
+#include <algorithm>
+#include <new>
+
+namespace {
+
+using Stop = InflateDecoder::Stop;
+
+constexpr std::int32_t inputComplete = 2;
+
+class InflateSteps {
+public:
+    explicit InflateSteps(bool isDeflate) { decoder_.start(!isDeflate); }
+
+    std::int32_t step(zu_stream& stream, bool isInputComplete);
+
+private:
+    bool deliver(zu_stream& stream);
+    void decode(zu_stream& stream);
+    std::int32_t fail(InflateDecoder::Damage damage);
+
+    Stop stop_ = Stop::needsInput;
+    bool isOver_ = false;
+    InflateDecoder decoder_;
+};
+
+// Answers whether the caller had room for all.
+bool InflateSteps::deliver(zu_stream& stream)
+{
+    auto const output = decoder_.takeOutput(stream.avail_out);
+    stream.next_out = std::ranges::copy(output, stream.next_out).out;
+    stream.avail_out -= output.size();
+    stream.total_out += output.size();
+    return !decoder_.hasOutput();
+}
+
+void InflateSteps::decode(zu_stream& stream)
+{
+    std::span<std::uint8_t const> input(stream.next_in, stream.avail_in);
+    stop_ = decoder_.decode(input);
+    stream.total_in += stream.avail_in - input.size();
+    stream.next_in = input.data();
+    stream.avail_in = input.size();
+}
+
+std::int32_t InflateSteps::fail(InflateDecoder::Damage damage)
+{
+    isOver_ = true;
+    return -24 - static_cast<std::int32_t>(damage);
+}
+
+std::int32_t InflateSteps::step(zu_stream& stream, bool isInputComplete)
+{
+    while (!isOver_) {
+        // The decoder may be ahead of the caller, who gets all that is good before he hears of a fault.
+        if (!deliver(stream))
+            return 0;
+        if (stop_ == Stop::damaged)
+            return fail(decoder_.damage());
+        if (stop_ == Stop::finished)
+            break;
+        decode(stream);
+        if (stop_ != Stop::needsInput)
+            continue;
+        if (!deliver(stream) || !isInputComplete)
+            return 0;
+        if (stream.total_in > 0)
+            return fail(InflateDecoder::Damage::code);
+        break; // no data at all
+    }
+    isOver_ = true;
+    return 1;
+}
+
+} // namespace
+
+std::int32_t zuInflateStreamInit(zu_stream* stream, std::uint8_t isDeflate)
+{
+    if (!stream)
+        return -1;
+    stream->msg = nullptr;
+    stream->state = nullptr;
+    if (!stream->zalloc || !stream->zfree)
+        return -3;
+    void* const memory = stream->zalloc(stream->opaque, 1, sizeof(InflateSteps));
+    if (!memory)
+        return -10;
+    stream->state = new (memory) InflateSteps(isDeflate);
+    stream->total_in = 0;
+    stream->total_out = 0;
+    return 0;
+}
+
+std::int32_t zuInflateStream(zu_stream* stream, std::int32_t flush)
+{
+    if (!stream || !stream->next_in)
+        return -1;
+    if (!stream->state)
+        return -2;
+    return static_cast<InflateSteps*>(stream->state)->step(*stream, flush == inputComplete);
+}
+
+std::int32_t zuInflateStreamEnd(zu_stream* stream)
+{
+    if (!stream || !stream->state || !stream->zfree)
+        return -1;
+    stream->zfree(stream->opaque, stream->state);
+    stream->state = nullptr;
+    return 0;
+}
