@@ -27,7 +27,7 @@ bool parse(std::string const& text, Json::Value& out)
     return false;
 }
 
-std::string compactText(Json::Value const& value)
+std::string signableText(Json::Value const& record)
 {
     static std::unique_ptr<Json::StreamWriter> const writer([] {
         Json::StreamWriterBuilder builder;
@@ -37,9 +37,13 @@ std::string compactText(Json::Value const& value)
         return builder.newStreamWriter();
     }());
     std::ostringstream text;
-    writer->write(value, &text);
-    text << '\n';
+    writer->write(record, &text);
     return std::move(text).str();
+}
+
+std::string compactText(Json::Value const& value)
+{
+    return signableText(value) + "\n";
 }
 
 Json::Value const& member(Json::Value const& value, char const* name)

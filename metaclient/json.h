@@ -9,9 +9,11 @@ namespace DaxelMeta {
 // Says on the log what is wrong with a text that it can't read.
 bool parse(std::string const& text, Json::Value& out);
 
-// Signatures cover this form, so there is one for everything: compact, members sorted, UTF-8 as it is, a line feed at
-// the end.
+// The form of all that is written: one line with sorted members, UTF-8 as it is, and a line feed at the end.
 std::string compactText(Json::Value const& value);
+
+// The same without the line feed, as signatures cover it.
+std::string signableText(Json::Value const& record);
 
 // Null where nothing is: in an object without that member, and in anything that is no object.
 Json::Value const& member(Json::Value const& value, char const* name);

@@ -99,17 +99,21 @@ void usePss(EVP_PKEY_CTX* context)
         fail("RSA_padding_add_PKCS12_PSS failed");
 }
 
-} // namespace
-
-void extractKeys(EVP_PKEY* key, std::string* publicKey, std::string& privateKey)
+std::string publicHalf(EVP_PKEY const* key)
 {
     std::string der(i2d_PublicKey(key, nullptr), '\0');
     unsigned char* cursor = bytesOf(der);
     i2d_PublicKey(key, &cursor);
-    *publicKey = base64_encode(der);
+    return der;
+}
 
+} // namespace
+
+void extractKeys(EVP_PKEY* key, std::string* publicKey, std::string& privateKey)
+{
+    *publicKey = base64_encode(publicHalf(key));
     privateKey.assign(i2d_PrivateKey(key, nullptr), '\0');
-    cursor = bytesOf(privateKey);
+    unsigned char* cursor = bytesOf(privateKey);
     i2d_PrivateKey(key, &cursor);
 }
 
@@ -122,6 +126,11 @@ void generateKeyPair(std::string const& password, std::string& publicKey, std::s
     pubkey_b64 = formatTag + "-" + pubkey_b64;
     publicKey = pubkey_b64;
     encryptedPrivateKey = prikeyEncrypt(prikey_der, password);
+}
+
+std::string ownPublicKey()
+{
+    return tagged(publicHalf(privateKeys().read(prikey_der)));
 }
 
 void forgetPrivateKey()

@@ -17,6 +17,9 @@ void generateKeyPair(std::string const& password, std::string& publicKey, std::s
 // The public half as untagged base64, the private one as DER.
 void extractKeys(EVP_PKEY* key, std::string* publicKey, std::string& privateKey);
 
+// Belongs to the session's private key for sure. What the service lists as the user's key may be somebody else's.
+std::string ownPublicKey();
+
 // Logs the session out: the key is wiped, not only dropped.
 void forgetPrivateKey();
 

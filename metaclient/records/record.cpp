@@ -159,14 +159,12 @@ bool DaxelMetadata::findOne(std::string const& query)
     return true;
 }
 
-void DaxelMetadata::sign(Json::Value const& record, std::string& signature)
+std::string DaxelMetadata::sign(Json::Value const& record)
 {
-    if (!signature.empty())
-        return;
-    signedText = compactText(record);
-    signedText.pop_back(); // the line feed
-    signature = signText(signedText);
+    signedText = signableText(record);
+    std::string const signature = signText(signedText);
     localDirty = true;
+    return signature;
 }
 
 std::string querySuffix(std::string const& key, std::string const& value)

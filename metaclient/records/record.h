@@ -63,8 +63,7 @@ protected:
     DaxelMetadata(DaxelMetadata const&) = default;
     DaxelMetadata& operator=(DaxelMetadata const&) = default;
 
-    // Signs a record that has no signature yet.
-    void sign(Json::Value const& record, std::string& signature);
+    std::string sign(Json::Value const& record);
 };
 
 // Ids begin at 1.

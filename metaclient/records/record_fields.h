@@ -67,18 +67,27 @@ public:
     {
         T& self = static_cast<T&>(*this);
         if constexpr (isSigned<T>) {
-            Json::Value record(Json::objectValue);
-            forEachField([&](auto const& field) {
-                if (field.kind == FieldKind::signedByUser)
-                    field.write(self, record);
-            });
-            sign(record, self.signature);
+            Json::Value record = signedRecord();
+            // What the service sent unsigned is stored unsigned: a signature would say that the user made it.
+            if (self.signature.empty() && (wire || remoteDirty))
+                self.signature = sign(record);
             out["record"] = std::move(record);
         }
         forEachField([&](auto const& field) {
             if (field.isBesideRecord(wire))
                 field.write(self, out);
         });
+    }
+
+    // The members that the signature covers.
+    Json::Value signedRecord() const
+    {
+        Json::Value record(Json::objectValue);
+        forEachField([&](auto const& field) {
+            if (field.kind == FieldKind::signedByUser)
+                field.write(static_cast<T const&>(*this), record);
+        });
+        return record;
     }
 
     void decode(Json::Value const& in) override

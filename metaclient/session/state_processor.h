@@ -22,7 +22,6 @@ public:
 
 private:
     bool mayUse(AssetKey const& key) const;
-    bool isGrantedByUser(AssetRight const& right) const;
 
     std::string myUrn_;
     URNMap<Asset> assets_;

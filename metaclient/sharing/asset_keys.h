@@ -6,7 +6,6 @@
 
 #include <string>
 #include <unordered_map>
-#include <vector>
 
 namespace DaxelMeta {
 
@@ -18,8 +17,24 @@ boost::shared_ptr<Asset> findOrAddAsset(std::string const& name, std::string con
 // A new key for the user alone. Earlier ones stay with whoever has them.
 boost::shared_ptr<AssetKey> issueAssetKey(boost::shared_ptr<Asset> asset);
 
-// Wraps those of the user's keys that are allowed to be used for somebody who lacks them.
+// Wraps for a participant those of the asset's keys that the user may pass on and the participant lacks.
 void giveKeys(boost::shared_ptr<Asset> const& asset, std::string const& participantUrn, int participantId);
 void giveKeys(boost::shared_ptr<Asset> const& asset, boost::shared_ptr<XPID> const& participant);
+
+// The same for many participants, with one look through the session's keys.
+class KeyDistribution {
+public:
+    KeyDistribution();
+
+    RecordList<AssetKey> keysLackedBy(std::string const& participantUrn, Asset const& asset) const;
+    void giveKeys(Asset const& asset, XPID const& participant);
+
+private:
+    URNMap<AssetKey> known_;
+    std::unordered_map<std::string, RecordList<AssetKey>> ownKeys_; // that may be passed on, by the urn of their asset
+};
+
+// An identity's urn is made from its public key. The service could put another key under it, and read what is wrapped.
+bool hasItsOwnKey(XPID const& identity);
 
 } // namespace DaxelMeta

@@ -1,0 +1,150 @@
+#include "account/login.h"
+
+#include "crypto/password_cipher.h"
+#include "crypto/rsa_keys.h"
+#include "crypto/tagged_text.h"
+#include "request.h"
+#include "session/session.h"
+#include "settings.h"
+#include "text_coding.h"
+
+namespace DaxelMeta {
+
+namespace {
+
+// Whether the password opens the session as it was restored, and is still the account's as far as can be seen.
+bool logInOffline(std::string const& email, std::string const& password)
+{
+    if (myPID->email != email || !mySID->decryptOK(password))
+        return false;
+    pubkey_b64 = ownPublicKey();
+    if (myUser->sproxy.empty())
+        return true;
+    try {
+        Sproxy current;
+        current.fetch("sproxy/" + urlencode(email) + "/", false);
+        return !current.sproxy.empty() && current.sproxy == myUser->sproxy;
+    } catch (std::exception const&) {
+        return true;
+    }
+}
+
+// Nothing of the account before may be uploaded for the next one.
+void leaveAccount()
+{
+    *myUser = User();
+    mdClear(myAssets);
+    mdClear(myKeys);
+    mdClear(myRequests);
+    mdClear(myRights);
+    mdClear(myFeatures);
+    mdClear(myXPIDs);
+    if (myDevice->id != 0) {
+        mdClear(myDevice);
+        myDevice->remoteDirty = false;
+    }
+}
+
+void openSID(Sproxy const& sproxy, std::string const& password)
+{
+    std::string const key = sproxyToHash(sproxy.sproxy, password);
+    try {
+        findMySID(sproxy.url, key)->decryptOK(password);
+    } catch (DaxelException const& error) {
+        // A wrong password leads to a key under which nothing is filed.
+        if (error.category == "HTTP Error" && error.httpCode == 404)
+            throw DaxelException("Password Error", "Invalid password");
+        throw;
+    }
+}
+
+} // namespace
+
+bool login(std::string const& email, std::string const& password)
+{
+    init();
+    if (!logInOffline(email, password)) {
+        forgetPrivateKey();
+        importAccount(email, password);
+    }
+    return true;
+}
+
+void importAccount(std::string const& email, std::string const& password)
+{
+    boost::shared_ptr<SID> const previousSID = mySID;
+    boost::shared_ptr<PID> const previousPID = myPID;
+    int const previousId = myPID->id;
+    int const previousUser = myUser->id;
+    std::string const previousToken = accessToken;
+    try {
+        openSID(*fetchSproxy(email), password);
+        findMyPID(email, password);
+    } catch (...) {
+        forgetPrivateKey();
+        // Unless the session is the new account's already. A SID that waits for upload finishes a password change that
+        // broke off, and only together with the User's newSproxy.
+        if (myUser->id == previousUser) {
+            mySID = previousSID;
+            myPID = previousPID;
+            myPID->id = previousId;
+            accessToken = previousToken;
+            setAuthHeader();
+        }
+        throw;
+    }
+    myUser->newSproxy.clear();
+    myUser->localDirty = true;
+}
+
+boost::shared_ptr<SID> findMySID(std::string const& url, std::string const& key)
+{
+    DCSR request;
+    request.prefix.clear();
+    request.get(makeSIDURL(url, key));
+    auto const sid = boost::make_shared<SID>();
+    if (!sid->fromJSONValue(request.takeAnswer()))
+        throw DaxelException("Not Found Error", "SID is in invalid format");
+    if (sid->version != "V1" && sid->version != "V2")
+        throw DaxelException("Upgrade Error", "SID version is unexpected - upgrade required.");
+    sid->remoteDirty = false;
+    return mySID = sid;
+}
+
+boost::shared_ptr<PID> findMyPID(std::string const& email, std::string const& password)
+{
+    init();
+    if (prikey_der.empty() && !mySID->decryptOK(password))
+        throw DaxelException("Password Error", "Incorrect password.");
+    auto const pid = boost::make_shared<PID>();
+    pid->id = DCSR().getAccessToken(0, email);
+    myPID->id = pid->id; // by which the token is renewed if it runs out right away
+    if (!pid->get())
+        throw DaxelException("Not Found Error", "PID not found");
+    myPID = pid;
+
+    if (myUser->id != pid->id) {
+        if (myUser->id != 0)
+            leaveAccount();
+        myUser->id = pid->id;
+        myUser->expectedEtag = 0;
+        myUser->remoteDirty = false;
+    }
+    checkPrefix(pid->pubkey, formatTag);
+    pubkey_b64 = ownPublicKey();
+    myUser->localDirty = true;
+    myUser->get();
+    return pid;
+}
+
+bool loggedIn()
+{
+    return !prikey_der.empty();
+}
+
+bool postSyncDidPasswordChange()
+{
+    return _passwordChanged;
+}
+
+} // namespace DaxelMeta

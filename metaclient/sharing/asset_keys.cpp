@@ -1,0 +1,115 @@
+#include "sharing/asset_keys.h"
+
+#include "crypto/rsa_keys.h"
+#include "crypto/tagged_text.h"
+#include "log.h"
+
+#include <algorithm>
+
+namespace DaxelMeta {
+
+std::string generateAssetUrn(std::string const& kind, std::string const& cookie, std::string const& owner)
+{
+    return urnsafe(kind + "-" + cookie + "-" + owner);
+}
+
+boost::shared_ptr<Asset> findOrAddAsset(std::string const& name, std::string const& kind, std::string const& cookie)
+{
+    if (auto const known = findRecord(
+            myAssets, [&](Asset const& asset) { return asset.object_kind == kind && asset.object_cookie == cookie; }))
+        return known;
+    auto const asset = boost::make_shared<Asset>();
+    asset->name = name;
+    asset->object_kind = kind;
+    asset->object_cookie = cookie;
+    asset->urn = generateAssetUrn(kind, cookie, myPID->urn);
+    asset->owner = myPID->urn;
+    myAssets->push_back(asset);
+    issueAssetKey(asset);
+    return asset;
+}
+
+boost::shared_ptr<AssetKey> issueAssetKey(boost::shared_ptr<Asset> asset)
+{
+    auto const key = boost::make_shared<AssetKey>();
+    key->asset = asset->urn;
+    key->owner = key->participant = myPID->urn;
+    key->keysequence = 1;
+    for (boost::shared_ptr<AssetKey> const& other : recordsOf(myKeys))
+        if (other->asset == asset->urn)
+            key->keysequence = std::max(key->keysequence, other->keysequence + 1);
+
+    std::string const sessionKey = generateSessionKey();
+    key->keymaterial = RSAencrypt(sessionKey, myPID->pubkey);
+    if (decryptSessionKey(key->keymaterial) != sessionKey)
+        throw DaxelException("Internal Error", "Session key verification failed - did not match after decryption");
+    myKeys->push_back(key);
+    return key;
+}
+
+void giveKeys(boost::shared_ptr<Asset> const& asset, std::string const& participantUrn, int participantId)
+{
+    if (auto const known = findRecord(myXPIDs, [&](XPID const& xpid) { return xpid.urn == participantUrn; }))
+        return giveKeys(asset, known);
+    try {
+        auto const participant = boost::make_shared<XPID>();
+        participant->id = participantId;
+        if (participant->get() && participant->urn == participantUrn && hasItsOwnKey(*participant)) {
+            logLine(2, "giveKeys WARNING: participant XPID was not in my list - I had to get it manually");
+            myXPIDs->push_back(participant);
+            return giveKeys(asset, participant);
+        }
+    } catch (std::exception const&) {
+    }
+    throw DaxelException("Internal Error", "Cannot give key(s) to recipient - XPID not found.");
+}
+
+void giveKeys(boost::shared_ptr<Asset> const& asset, boost::shared_ptr<XPID> const& participant)
+{
+    KeyDistribution().giveKeys(*asset, *participant);
+}
+
+KeyDistribution::KeyDistribution() : known_(myKeys, true)
+{
+    for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys))
+        if (key->participant == myPID->urn && key->allowed)
+            ownKeys_[key->asset].push_back(key);
+}
+
+RecordList<AssetKey> KeyDistribution::keysLackedBy(std::string const& participantUrn, Asset const& asset) const
+{
+    RecordList<AssetKey> lacked;
+    AssetKey wanted;
+    wanted.asset = asset.urn;
+    wanted.participant = participantUrn;
+    if (auto const own = ownKeys_.find(asset.urn); own != ownKeys_.end())
+        for (boost::shared_ptr<AssetKey> const& key : own->second) {
+            wanted.keysequence = key->keysequence;
+            if (!known_.contains(wanted.geturn()))
+                lacked.push_back(key);
+        }
+    return lacked;
+}
+
+void KeyDistribution::giveKeys(Asset const& asset, XPID const& participant)
+{
+    if (!hasItsOwnKey(participant))
+        throw DaxelException("Internal Error", "Cannot give key(s) to recipient - XPID not found.");
+    for (boost::shared_ptr<AssetKey> const& key : keysLackedBy(participant.urn, asset)) {
+        auto const copy = boost::make_shared<AssetKey>();
+        copy->asset = asset.urn;
+        copy->owner = myPID->urn;
+        copy->participant = participant.urn;
+        copy->keysequence = key->keysequence;
+        copy->keymaterial = RSAencrypt(decryptSessionKey(key->keymaterial), participant.pubkey);
+        myKeys->push_back(copy);
+        known_.emplace(copy->geturn(), copy);
+    }
+}
+
+bool hasItsOwnKey(XPID const& identity)
+{
+    return identity.urn == urnsafe(hashText(identity.pubkey));
+}
+
+} // namespace DaxelMeta
