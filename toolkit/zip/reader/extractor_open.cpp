@@ -1,8 +1,7 @@
 #include "foundation/streams/buffer_window_stream.h"
 #include "foundation/streams/buffered_stream.h"
 #include "zip/reader/zip_extract_archive.h"
-
-#include <Brimcore/foundation/multi_stream.h>
+#include "zip/segments/zip_multi_stream.h"
 
 namespace {
 
@@ -110,7 +109,8 @@ bool ZipExtractArchive::loadDirectory(ZuArchiveContext* context)
     constexpr unsigned int newestVersion = 65;
 
     ArchiveContext* const own = ownContext(context);
-    if (!end_.read(archiveStream_, true))
+    auto* const volumes = interfaceOf<ZipMultiStream>(static_cast<ZuStream*>(archiveStream_));
+    if (!(volumes ? volumes->loadCentralDirEnd(end_) : end_.read(archiveStream_, true)))
         return false;
     if (unsigned int const version = end_.getVersionToExtract() & 0xFF; version > newestVersion) {
         if (own)
@@ -127,6 +127,8 @@ bool ZipExtractArchive::loadDirectory(ZuArchiveContext* context)
                                                         end_.getItemCount()) == ZuStatus::cancelled)
             throw ZuException(ZuStatus::cancelled);
         loadCentralDirectory(own);
+        if (volumes)
+            volumes->setProgramFirst(rootFolder_->getSfxSize() != 0);
         openInnerArchive(context);
     } catch (ZuException const& failure) {
         status = failure.getStatus();

@@ -5,6 +5,7 @@
 namespace {
 
 constexpr unsigned int codecBufferSize = 32768;
+constexpr unsigned short zip64Version = 45;
 // Smaller items wait in memory until their header is known, so that the output is written in one go.
 constexpr unsigned long long smallItem = 1 << 20;
 
@@ -102,7 +103,7 @@ void ZipCreateArchive::openItem(ZuCompressMethod const& method, Output output, u
         item.setSize(0);
         item.setCompressSize(0);
         item.setCheckSum(0);
-        item.setVersion(45);
+        item.setVersion(zip64Version);
         data.start = {stream_->tell(), stream_->getSegment()};
         item.writeLocalHeader(stream_, archiveOptions_->getExtraData(), headerFlags_ | ZipHeaderFlag::zip64,
                               nameCodePage_);
@@ -181,7 +182,9 @@ void ZipCreateArchive::finishItem(Output output, ZipCreateItemData& data)
     item.setSize(data.compressStream->getNormalBytes());
     item.setCompressSize(storedSize(data.compressStream->getCompressBytes(), data));
     bool const zip64 = output == Output::streamed || (output == Output::direct && data.headerInfo.zip64Length != 0);
-    item.setVersion(zip64 ? 45 : 10);
+    item.setVersion(10);
+    if (zip64 && item.getVersionToExtract() < zip64Version)
+        item.setVersion(zip64Version);
     saveHash(data);
     switch (output) {
     case Output::direct: {

@@ -2,7 +2,6 @@
 #include "zip/records/little_endian.h"
 #include "zip/writer/central_directory.h"
 
-#include <Brimcore/foundation/multi_stream.h>
 #include <Brimcore/foundation/text_conversion.h>
 
 namespace {
@@ -39,8 +38,6 @@ void ZipCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context,
     headerFlags_ = segmented ? ZipHeaderFlag::reserve : 0;
     if (segmented)
         archiveFlags_ |= ZuArchiveFlag::sequential;
-    if (auto* const volumes = interfaceOf<ZuSpecifyContext>(stream))
-        volumes->specifyContext(context);
     writeArchiveStart();
     itemCount_ = 0;
     nameCodePage_ = (archiveOptions_->getFlags() & Option::utf8Names) ? zuCodePageUtf8 : zuCodePageDos;

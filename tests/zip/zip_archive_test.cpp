@@ -1,0 +1,258 @@
+#include "zip/zip_fixture.h"
+
+#include "archive/archive_context.h"
+#include "zip/reader/zip_extract_archive.h"
+
+#include <algorithm>
+
+namespace {
+
+using Files = std::map<std::string, std::string>;
+
+std::string quoted(std::filesystem::path const& path)
+{
+    return "'" + path.native() + "'";
+}
+
+// Names and contents as Python's reader finds them, or its complaint.
+std::string pythonsView(std::filesystem::path const& archive)
+{
+    return runCommand("python3 -c \"\n"
+                      "import sys, zipfile, zlib\n"
+                      "z = zipfile.ZipFile(sys.argv[1])\n"
+                      "assert z.testzip() is None\n"
+                      "for i in sorted(z.infolist(), key=lambda i: i.filename):\n"
+                      "    print(i.filename, i.file_size, zlib.crc32(z.read(i)), sep='|')\n"
+                      "\" " +
+                      quoted(archive))
+        .output;
+}
+
+class WrittenArchive : public ZipTest, public testing::WithParamInterface<unsigned int> {};
+
+} // namespace
+
+TEST_P(WrittenArchive, IsReadByOtherTools)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setFlags(GetParam());
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+    Files const files = {{"empty", ""},
+                         {"text.txt", compressible(300'000)},
+                         {"noise.bin", incompressible(2'000'000)},
+                         {"folder/deeper/name with spaces", "x"},
+                         {"été/中文/Ω.txt", compressible(1000)}};
+    for (auto const& [name, content] : files)
+        add(context, writer, wideFromNative(name), content, itemOptions());
+    add(context, writer, L"stored.txt", compressible(5000), itemOptions(ZU_METHOD_STORE));
+    ZuStat folderStat = fileStat(L"lonely", 0);
+    writer->addFolder(context, folderStat, nullptr, itemOptions());
+    // The size isn't known beforehand.
+    ZuStat streamed(L"streamed.txt", ZuStatField::name);
+    ZuPtr<ZuStream> out;
+    writer->addItemBegin(context, streamed, nullptr, out, itemOptions());
+    std::string const piece = compressible(100'000);
+    for (int i = 0; i < 20; ++i)
+        out->write(piece.data(), piece.size());
+    writer->addItemEnd(context, true);
+    writer->setComment(L"a comment, été");
+    ASSERT_TRUE(writer->saveFile(context, 0));
+
+    CommandResult const unzip = runCommand("unzip -t " + quoted(archive));
+    EXPECT_EQ(unzip.status, 0) << unzip.output;
+    CommandResult const sevenZip = runCommand("7z t " + quoted(archive));
+    EXPECT_EQ(sevenZip.status, 0) << sevenZip.output;
+    EXPECT_EQ(sevenZip.output.find("arning"), std::string::npos) << sevenZip.output;
+    std::string const found = pythonsView(archive);
+    for (auto const* const line : {"empty|0|0\n", "lonely/|0|0\n", "streamed.txt|2000000|", "été/中文/Ω.txt|1000|"})
+        EXPECT_NE(found.find(line), std::string::npos) << found;
+
+    Files const read = readAll(newContext());
+    EXPECT_EQ(read.size(), files.size() + 2);
+    for (auto const& [name, content] : files)
+        EXPECT_TRUE(read.contains(name) && read.at(name) == content) << name;
+}
+
+// As usual, without going back, and with every header before its data.
+INSTANTIATE_TEST_SUITE_P(Outputs, WrittenArchive, testing::Values(0x00, 0x02, 0x80));
+
+TEST_F(ZipTest, EncryptedItemsOpenWithTheirPasswordOnly)
+{
+    struct Scheme {
+        ZU_ENCRYPT_METHOD method;
+        unsigned int flags;
+    };
+    // The last one authenticates the data too, which no other tool reads.
+    for (Scheme const scheme : {Scheme{ZU_ENCRYPT_TRADITIONAL, 1},
+                                {ZU_ENCRYPT_AES_256, 0x4101},
+                                {ZU_ENCRYPT_AES_256, 1},
+                                {ZU_ENCRYPT_AES_256, 0x10001}}) {
+        SCOPED_TRACE(testing::Message() << std::hex << scheme.method << ' ' << scheme.flags);
+        Files files;
+        for (std::size_t const size : {0, 1, 15, 16, 17, 4095, 4096, 65'535, 65'536, 65'537, 1'500'000})
+            files["noise" + std::to_string(size)] = incompressible(size);
+        files["text"] = compressible(2'000'000);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        for (auto const& [name, content] : files)
+            add(context, writer, wideFromNative(name), content,
+                itemOptions(ZU_METHOD_DEFLATE, scheme.method, scheme.flags));
+        add(context, writer, L"plain", "open to all", itemOptions());
+        ASSERT_TRUE(writer->saveFile(context, 0));
+
+        if (scheme.flags != 0x10001) {
+            std::string const test = "7z t " + quoted(archive) + " -p";
+            CommandResult const right = runCommand(test + "'" + password + "'");
+            EXPECT_EQ(right.status, 0) << right.output;
+            EXPECT_NE(runCommand(test + "wrong").status, 0);
+        }
+        files["plain"] = "open to all";
+        EXPECT_EQ(readAll(newContext()), files);
+        EXPECT_EQ(answers->requests.size(), 1U);
+        EXPECT_EQ(readAll(newContext({"wrong", password})), files);
+        files = {{"plain", "open to all"}};
+        for (auto const& [name, content] : readAll(newContext({"wrong"})))
+            EXPECT_TRUE(name == "plain" || name == "noise0") << name;
+    }
+}
+
+TEST_F(ZipTest, EncryptedDirectoryShowsNothing)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    auto* const directory = interfaceOf<ZuArchiveOptionsCD>(static_cast<ZuArchiveOptions*>(options));
+    directory->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, 1);
+    directory->setCompressMethodID(ZU_METHOD_DEFLATE, 5, 0);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+    Files const files = {{"secret plans.txt", compressible(100'000)}, {"más.txt", "x"}};
+    for (auto const& [name, content] : files)
+        add(context, writer, wideFromNative(name), content, itemOptions());
+    ASSERT_TRUE(writer->saveFile(context, 0));
+
+    std::string const bytes = readFile(archive);
+    EXPECT_EQ(bytes.find("secret"), std::string::npos);
+    EXPECT_EQ(bytes.find("line 1"), std::string::npos);
+    EXPECT_EQ(readAll(newContext()), files);
+    EXPECT_THROW(readAll(newContext({"wrong"})), ZuException);
+}
+
+TEST_F(ZipTest, ArchivesOfOtherToolsAreRead)
+{
+    TemporaryFolder const source;
+    Files const files = {{"text.txt", compressible(200'000)},
+                         {"noise.bin", incompressible(70'000)},
+                         {"empty", ""},
+                         {"sub/été.txt", "ä"}};
+    std::filesystem::create_directory(source / "sub");
+    for (auto const& [name, content] : files)
+        writeFile(source / name, content);
+    std::string const inSource = "cd " + quoted(source.path()) + " && rm -f " + quoted(archive) + " && ";
+    std::string const target = quoted(archive);
+    std::string const secret = " '-p" + std::string(password) + "' ";
+    std::string const python = "python3 -c \"\n"
+                               "import os, sys, zipfile\n"
+                               "with open(sys.argv[1], 'wb') as f:\n"
+                               "    z = zipfile.ZipFile(f, 'w', zipfile.ZIP_DEFLATED)\n"
+                               "    for d, _, names in os.walk('.'):\n"
+                               "        for n in names: z.write(os.path.join(d, n))\n"
+                               "    z.close()\n\" ";
+    for (std::string const& command :
+         {"zip -qr " + target + " .", "zip -qr0 " + target + " .",
+          "zip -qrP '" + std::string(password) + "' " + target + " .", "zip -qr - . > " + target,
+          "7z a -tzip " + target + " .", "7z a -tzip -mm=Deflate64 " + target + " .",
+          "7z a -tzip -mem=AES128" + secret + target + " .", "7z a -tzip -mem=AES256" + secret + target + " .",
+          "7z a -tzip -mem=ZipCrypto" + secret + target + " .", python + target,
+          "zip -qr " + target + " . && { head -c 70000 /dev/zero; cat " + target + "; } > x && mv x " + target}) {
+        SCOPED_TRACE(command);
+        CommandResult const made = runCommand(inSource + command);
+        ASSERT_EQ(made.status, 0) << made.output;
+        EXPECT_EQ(readAll(newContext()), files);
+    }
+}
+
+TEST_F(ZipTest, CopiesOfItemsStayWhole)
+{
+    Files const files = {{"plain", compressible(100'000)},
+                         {"traditional", compressible(70'000)},
+                         {"strong", incompressible(70'000)},
+                         {"empty", ""}};
+    std::filesystem::path const first = folder / "first.zip";
+    std::swap(archive, const_cast<std::filesystem::path&>(first));
+    ZuPtr<ZuArchiveContext> context = newContext();
+    ZuPtr<ZuCreateArchiveFile> writer = newArchive(context);
+    for (auto const& [name, content] : files)
+        add(context, writer, wideFromNative(name), content,
+            itemOptions(ZU_METHOD_DEFLATE, name == "traditional" ? ZU_ENCRYPT_TRADITIONAL
+                                           : name == "strong"    ? ZU_ENCRYPT_AES_256
+                                                                 : ZU_ENCRYPT_NONE));
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    std::string const original = readFile(archive);
+    std::wstring const source = wide(archive);
+    archive = folder / "second.zip";
+
+    constexpr unsigned short raw = 0x1, encryptAgain = 0x1000, encodeAgain = 0x2000;
+    for (unsigned short const how : {raw, encryptAgain, encodeAgain}) {
+        SCOPED_TRACE(how);
+        // Copying as it is takes no password.
+        context = newContext(how == raw ? std::vector<std::string>() : std::vector<std::string>{password});
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, context, source.c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        writer = newArchive(context);
+        ZuPtr<ZuItemOptions> const options = itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256);
+        options->setOptionFlags(how | 1);
+        for (unsigned int i = 0; i < reader->itemCount(ZuItemFlag::any, true); ++i)
+            writer->addExistingItem(context, reader, reader->getItem(i, ZuItemFlag::any), nullptr, nullptr, options);
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        EXPECT_EQ(readAll(newContext()), files);
+        CommandResult const test = runCommand("7z t " + quoted(archive) + " '-p" + password + "'");
+        EXPECT_EQ(test.status, 0) << test.output;
+        if (how == raw) {
+            std::string const copy = readFile(archive);
+            EXPECT_NE(copy.find(original.substr(original.size() / 2, 10'000)), std::string::npos);
+        }
+    }
+}
+
+// Whatever is changed: content comes out as it was, or not at all.
+TEST_F(ZipTest, DamageNeverGoesUnnoticed)
+{
+    Files const files = {{"a", compressible(300)}, {"b", incompressible(50)}, {"c", "strong"}};
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    for (auto const& [name, content] : files)
+        add(context, writer, wideFromNative(name), content,
+            itemOptions(ZU_METHOD_DEFLATE, name == "c" ? ZU_ENCRYPT_AES_256 : ZU_ENCRYPT_NONE, 0x10001));
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    std::string const whole = readFile(archive);
+
+    auto const check = [&](std::string const& damaged) {
+        writeFile(archive, damaged);
+        Files found;
+        try {
+            found = readAll(newContext());
+        } catch (ZuException const&) {
+            return;
+        }
+        for (auto const& [name, content] : found)
+            ASSERT_TRUE(std::ranges::any_of(files, [&](auto const& file) { return file.second == content; })) << name;
+    };
+    for (std::size_t i = 0; i < whole.size(); ++i) {
+        SCOPED_TRACE(i);
+        std::string damaged = whole;
+        damaged[i] = static_cast<char>(damaged[i] ^ 0x41);
+        check(damaged);
+        if (i % 7 == 0)
+            check(whole.substr(0, i));
+    }
+}
+
+TEST_F(ZipTest, FailedSaveLeavesNoArchive)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> writer = newArchive(context);
+    add(context, writer, L"a", compressible(1000), itemOptions());
+    writer->abort(context);
+    EXPECT_FALSE(std::filesystem::exists(archive));
+    EXPECT_THROW(add(context, writer, L"b", "x", itemOptions()), ZuException);
+}

@@ -1,0 +1,133 @@
+// A session with a password, and short ways to make archives and look into them.
+
+#pragma once
+
+#include "helpers/command.h"
+#include "helpers/temporary_folder.h"
+
+#include <Brimcore/archive/archive_context.h>
+#include <Brimcore/archive/archive_factories.h>
+#include <Brimcore/archive/options/archive_options.h>
+#include <Brimcore/archive/options/item_options.h>
+#include <Brimcore/archive/session.h>
+#include <Brimcore/foundation/file_system.h>
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+// Answers each request with the next password, and refuses when there is none left.
+class PasswordAnswers : public ZuCounted<ZuPasswordListener> {
+public:
+    explicit PasswordAnswers(std::vector<std::string> passwords) : passwords_(std::move(passwords)) {}
+
+    struct Request {
+        unsigned int reason, wanted, attempt;
+        bool operator==(Request const&) const = default;
+    };
+    std::vector<Request> requests;
+
+    void* getInterface(unsigned int id) override { return partOf<ZuPasswordListener>(this, id); }
+    unsigned int onNeedPassword(ZuArchiveRootFolder*, ZuStat const&, unsigned int reason, unsigned int wanted,
+                                unsigned int attempt, ZuBuffer& password, ZuPtr<ZuCertificateStore>*) override
+    {
+        requests.push_back({reason, wanted, attempt});
+        if (attempt >= passwords_.size())
+            return none;
+        password.assign(passwords_[attempt].data(), passwords_[attempt].size());
+        return given;
+    }
+
+private:
+    std::vector<std::string> passwords_;
+};
+
+class ZipTest : public testing::Test {
+protected:
+    static constexpr char const* password = "correct horse";
+
+    ZuPtr<ZuArchiveContext> newContext(std::vector<std::string> passwords = {password})
+    {
+        ZuPtr<ZuArchiveContext> const context = zuCreateArchiveContext(session);
+        answers = makeObject<PasswordAnswers>(std::move(passwords));
+        context->setPasswordListener(answers);
+        return context;
+    }
+
+    static ZuPtr<ZuItemOptions> itemOptions(ZU_COMPRESS_METHOD method = ZU_METHOD_DEFLATE,
+                                            ZU_ENCRYPT_METHOD encryption = ZU_ENCRYPT_NONE, unsigned int flags = 1)
+    {
+        ZuPtr<ZuItemOptions> const options = zuCreateItemOptions(ZU_ARCHIVE_ZIP);
+        options->setCompressMethod(method, 0, 0);
+        options->setEncryptMethod(encryption, encryption == ZU_ENCRYPT_AES_256 ? 256 : 0, flags);
+        return options;
+    }
+
+    static ZuStat fileStat(std::wstring const& name, std::size_t size)
+    {
+        ZuStat stat(name.c_str(), ZuStatField::name);
+        stat.setAttributes(0100644u << 16);
+        stat.setModifyDate(ZuDate(2024, 2, 29, 12, 30, 58));
+        stat.setSize(size);
+        return stat;
+    }
+
+    std::wstring wide(std::filesystem::path const& path) const { return wideFromNative(path.native()); }
+
+    ZuPtr<ZuCreateArchiveFile> newArchive(ZuArchiveContext* context, ZuArchiveOptions* options = nullptr)
+    {
+        return zuCreateArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr, options);
+    }
+
+    static void add(ZuArchiveContext* context, ZuCreateArchive* writer, std::wstring const& name, std::string content,
+                    ZuItemOptions* options)
+    {
+        ZuStat stat = fileStat(name, content.size());
+        char nothing = 0;
+        auto* const data = reinterpret_cast<unsigned char*>(content.empty() ? &nothing : content.data());
+        ZuPtr<ZuStream> const source = zuCreateMemoryStream(data, std::max<std::size_t>(content.size(), 1));
+        if (content.empty())
+            source->seek(1, ZU_SEEK_BEGIN);
+        writer->addItem(context, stat, nullptr, content.empty() ? nullptr : &*source, options);
+    }
+
+    // All files of the archive, or the status of what went wrong in place of the content.
+    std::map<std::string, std::string> readAll(ZuArchiveContext* context)
+    {
+        std::map<std::string, std::string> found;
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        TemporaryFolder const target;
+        std::wstring const folder = wide(target.path());
+        reader->extractFilePattern(context, L"*", folder.c_str(), nullptr, nullptr, nullptr,
+                                   ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
+        for (auto const& entry : std::filesystem::recursive_directory_iterator(target.path())) {
+            if (entry.is_regular_file())
+                found[entry.path().lexically_relative(target.path()).native()] = readFile(entry.path());
+        }
+        return found;
+    }
+
+    static std::string compressible(std::size_t size)
+    {
+        std::string text;
+        for (unsigned int i = 0; text.size() < size; ++i)
+            text += "line " + std::to_string(i) + '\n';
+        text.resize(size);
+        return text;
+    }
+    static std::string incompressible(std::size_t size)
+    {
+        std::mt19937 random(size);
+        std::string bytes(size, 0);
+        std::ranges::generate(bytes, [&] { return static_cast<char>(random()); });
+        return bytes;
+    }
+
+    ZuPtr<ZuSession> session = zuCreateSession(nullptr);
+    ZuPtr<PasswordAnswers> answers;
+    TemporaryFolder folder;
+    std::filesystem::path archive = folder / "test.zip";
+};
