@@ -96,6 +96,8 @@ inline constexpr unsigned int missingData = 1112;
 inline constexpr unsigned int maskedHeaders = 1113;
 inline constexpr unsigned int unknownEncryptionRecord = 1114;
 inline constexpr unsigned int damagedEncryptionRecord = 1115;
+inline constexpr unsigned int unreadableStore = 1600;
+inline constexpr unsigned int storeNotSaved = 1601;
 // Without its end the entries behind an item can't be found.
 inline constexpr unsigned int unknownEndOfData = 1118;
 inline constexpr unsigned int notSigned = 1120;

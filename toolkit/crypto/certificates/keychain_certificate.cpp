@@ -89,10 +89,9 @@ void X509CertApple::setValidationStore(ZuCertificateStore* store)
     validationStores_.emplace_back(store);
 }
 
-ZuPtr<ZuCertificate> X509CertApple::addMeToKeychain(ZuSession* session)
+bool X509CertApple::addMeToKeychain(ZuSession* session)
 {
-    KeyFolder::add(&certificate(), key_.get(), session);
-    return this;
+    return KeyFolder::add(&certificate(), key_.get(), session);
 }
 
 void X509CertApple::removeMeFromKeychain()

@@ -31,8 +31,9 @@ public:
     ZuPtr<ZuCertificateStore> getValidationStore() override;
     void setValidationStore(ZuCertificateStore* store) override;
 
-    // Puts the certificate into the key folder, with its key if that gets a passphrase, or takes it out.
-    ZuPtr<ZuCertificate> addMeToKeychain(ZuSession* session);
+    // Into the key folder and out of it. A private key only gets there with a passphrase, which the session's listener
+    // gives; without one nothing is written, and the answer is false.
+    bool addMeToKeychain(ZuSession* session);
     void removeMeFromKeychain();
 
     // keychain_certificate_trust.cpp
