@@ -1,30 +1,27 @@
-// What the engine leaves alone in both trees. Every rule looks at the last component of a path only.
+// What the engine leaves alone in both trees. The rules look at the last component of a path and at what bears it.
 
 #pragma once
 
-#include <boost/filesystem/path.hpp>
+#include "support/disk_items.h"
 
-#include <string>
+#include <string_view>
 
 namespace Daxel {
 
 class IgnoredFiles {
 public:
-    // Links, marker files of the desktop, and all that isMetadata and isDropboxMetadata know.
-    static bool ignore(boost::filesystem::path path);
+    // Links, marker files of the desktop, and what the next two know.
+    static bool ignore(std::string_view name, ItemKind kind);
+    // This system's own files; links too.
+    static bool isMetadata(std::string_view name, ItemKind kind);
+    // The cloud client's files; links too.
+    static bool isDropboxMetadata(std::string_view name, ItemKind kind);
 
     // What an office suite keeps beside an open document.
-    static bool ignoreOfficeTempFile(boost::filesystem::path path);
-    static bool actualIgnoreOfficeTempFile(boost::filesystem::path const& path);
-    static bool isMsOfficeFile(std::wstring name);
+    static bool ignoreOfficeTempFile(std::string_view name, ItemKind kind);
 
-    static bool weirdDBIconFile(std::wstring name);
-    static bool eqNotFolder(boost::filesystem::path path, std::wstring name);
-
-    // This system's own files; links too.
-    static bool isMetadata(boost::filesystem::path path);
-    // The cloud client's files; links too.
-    static bool isDropboxMetadata(boost::filesystem::path path);
+    // What programs leave behind in a folder: nobody misses it when the folder is deleted.
+    static bool isLeftover(std::string_view name, ItemKind kind);
 };
 
 } // namespace Daxel

@@ -8,23 +8,20 @@
 
 #include "engine/copy_handler_interface.h"
 #include "engine/rename_candidates.h"
+#include "engine/state_files.h"
 #include "engine/sync_object.h"
+#include "engine/tree.h"
 
 #include <boost/date_time/posix_time/ptime.hpp>
 #include <boost/filesystem/path.hpp>
 
-#include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
 namespace Daxel {
 
-// Full path to {time of the last change in seconds, content hash}, as they were when both trees last agreed.
-using StateList = std::map<std::wstring, std::vector<std::wstring>>;
-
-// Key, as keyBelow makes it, to the change that a scan found there.
-using SyncList = std::map<std::wstring, SyncObject>;
+class CopyOrigin;
 
 class SyncPair {
 public:
@@ -36,14 +33,13 @@ public:
     };
 
     SyncPair();
-    ~SyncPair();
     SyncPair(SyncPair const&) = delete;
     SyncPair& operator=(SyncPair const&) = delete;
 
-    void setStatePath(std::wstring folder);
-    void setSourceFolder(std::wstring folder);
-    void setDestFolder(std::wstring folder);
-    void setTempFolder(std::wstring folder);
+    void setStatePath(std::wstring const& folder);
+    void setSourceFolder(std::wstring const& folder);
+    void setDestFolder(std::wstring const& folder);
+    void setTempFolder(std::wstring const& folder);
     // Takes the handler over.
     void setSyncCopyHandler(ISyncCopyHandler* handler);
 
@@ -58,75 +54,72 @@ public:
     void writeState();
     void syncEnd();
 
-    // Pauses. The advice is in seconds, and 0 until a cycle has ended.
+    // The pause to make now, in seconds: 0 until a cycle has ended. The second form makes it.
     void defaultSleep(int& seconds);
     void defaultSleep();
     void sleepWithCheck(int interval, long ms);
-    void sleepWithCheck(int interval);
 
     // What the host gets to know.
-    void putNotification(std::wstring type, std::wstring message);
+    void putNotification(std::wstring const& type, std::wstring const& message);
     std::wstring getNotificationsJSON();
     void clearNotifications();
-    void setLogFolder(std::wstring folder);
+    void setLogFolder(std::wstring const& folder);
 
     // State lists and their files.
     void setStateFilePaths();
     bool isStateMissing();
     void loadStateFromDisk();
-    void loadStateFromDisk(std::wstring file, StateList& list);
+    void loadStateFromDisk(std::wstring const& file, Tree const& tree);
     void stateMissingIndex();
-    void generateDirList(StateList& list, std::wstring folder);
-    void writeStateList(StateList& list, std::wstring file);
+    void writeStateLists();
+    // Notes about the folders themselves, and about steps that the lists don't know yet.
+    boost::filesystem::path notedRootsFile() const;
+    boost::filesystem::path stepJournalFile() const;
+    void replaySteps();
 
-    // Content hashes. That of a folder begins with "+", and a plain folder keeps its own when it is renamed.
-    std::wstring generateFileHash(std::wstring path);
-    bool setFolderRenameId(boost::filesystem::path folder);
-    std::wstring getFolderRenameId(boost::filesystem::path folder);
-    std::wstring getFileHash(StateList& list, std::wstring path);
+    // Content hashes. That of a folder begins with "+"; a plain folder takes its own along when it is renamed.
+    std::wstring generateFileHash(std::wstring const& path);
+    bool setFolderRenameId(std::wstring const& folder);
+    std::wstring getFolderRenameId(std::wstring const& folder);
 
-    // Scans. They add to the sync list and to the maps of hashes.
-    ScanResult scanForUpdates(std::wstring syncFolder, std::wstring startFolder, StateList& stateList,
-                              SyncList& syncList, int pauseEvery);
-    ScanResult scanForDeletes(std::wstring syncFolder, StateList& stateList, SyncList& syncList, int pauseEvery);
+    // Scans. What they find goes to the sync list and to the maps of hashes.
+    ScanResult scanForUpdates(Tree const& tree, int pauseEvery);
+    ScanResult scanForDeletes(Tree const& tree, int pauseEvery);
 
     // Hashes of what appeared and of what vanished: equal ones may be a rename.
-    void putRenameHashAdd(bool isFile, std::wstring fileHash, std::wstring path);
-    void putRenameHashDel(bool isFile, std::wstring fileHash, std::wstring path);
-    bool hasKeyRenameHashAdd(bool isFile, std::wstring hash, std::wstring syncFolder);
-    std::wstring getRenameHashAdd(bool isFile, std::wstring hash, std::wstring syncFolder);
-    HashToPathRange renameHashDelIter(bool isFile, std::wstring syncFolder);
-    void renameHashesClear(std::wstring syncFolder);
-    void purgeFileRenameListByPrefix(std::wstring prefix, std::wstring syncFolder);
+    void putRenameHashAdd(bool isFile, std::wstring const& fileHash, std::wstring const& path);
+    void putRenameHashDel(bool isFile, std::wstring const& fileHash, std::wstring const& path);
+    // Empty when nothing with that hash has appeared.
+    std::wstring getRenameHashAdd(bool isFile, std::wstring const& hash, std::wstring const& syncFolder);
+    HashToPathRange renameHashDelIter(bool isFile, std::wstring const& syncFolder);
+    void renameHashesClear(std::wstring const& syncFolder);
+    void purgeFileRenameListByPrefix(std::wstring const& prefix, std::wstring const& syncFolder);
 
-    // Renames.
-    void resolveRename(std::wstring syncFolder1, SyncList& syncList1, StateList& stateList1, std::wstring syncFolder2,
-                       StateList& stateList2);
-    bool renameHandler(std::wstring from, std::wstring to);
-    bool moveFile(std::wstring from, std::wstring to);
-    void purgeSyncListByPrefix(std::wstring parentPath, SyncList& syncList);
-    void updateStateListByParent(std::wstring fromParent, std::wstring toParent, StateList& stateList);
-    std::vector<std::wstring> genStateFields(std::wstring path);
+    // Renames found in the first tree are carried over to the second.
+    void resolveRename(Tree const& tree1, Tree const& tree2);
+    bool renameHandler(std::wstring const& from, std::wstring const& to);
+    bool moveFile(std::wstring const& from, std::wstring const& to);
+    void purgeSyncListByPrefix(std::wstring const& parentPath, SyncList& syncList);
+    // The item itself and all that is recorded below it.
+    void updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, StateList& stateList);
 
-    // All other changes.
-    void resolveSync(std::wstring src, SyncList& syncList1, StateList& stateList1, std::wstring dst,
-                     SyncList& syncList2, StateList& stateList2);
-    bool isFileConflictCopy(SyncObject* soSrc, SyncObject* soDest, boost::filesystem::path fromPath);
-    std::wstring genTmpPath(std::wstring path);
-    bool doCopy(std::wstring source, std::wstring destination, int tries);
-    bool doDelete(std::wstring path);
-    void touch(std::wstring path, long time);
-    void setState(StateList& list, std::wstring path);
-    void delState(StateList& list, std::wstring path);
-    static void removeReadOnlyAttribute(std::wstring path);
+    // So are all other changes; where both trees have changed, the newer change wins.
+    void resolveSync(Tree const& tree1, Tree const& tree2);
+    bool isFileConflictCopy(SyncObject const& so1, SyncObject const& so2);
+    std::wstring genTmpPath(std::wstring const& path);
+    bool doCopy(std::wstring const& source, std::wstring const& destination, int tries);
+    bool doDelete(std::wstring const& path, bool isFolder);
+    void touch(std::wstring const& folder, std::time_t time);
+    // Records a copy, also when it's gone already: only what is recorded can be missed.
+    void setState(StateList& list, std::wstring const& path, CopyOrigin const& origin);
+    void delState(StateList& list, std::wstring const& path, bool isFolder);
 
-    bool isSrcFolder(std::wstring path);
-    bool isFileLocked(std::wstring path);
-    long mtime(std::wstring path);
-    long mtime(boost::filesystem::path path);
-    std::wstring wstringFromMtime(boost::filesystem::path path);
-    std::wstring wstringFromMtime(std::wstring path);
-    std::wstring wstringFromLong(long value);
+    bool isSrcFolder(std::wstring const& path) const;
+    // Links, whatever lies behind one, and the cloud client's files.
+    bool isLeftAlone(std::wstring const& path);
+    bool mayReplace(std::wstring const& path);
+    Tree sourceTree() { return {sourceFolder, srcSyncList, srcStateList, false}; }
+    Tree destTree() { return {destFolder, destSyncList, destStateList, true}; }
 
     std::wstring stateFileName, stateFile0, stateFile1;
     boost::filesystem::path tempFolder;

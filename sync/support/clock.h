@@ -2,11 +2,15 @@
 
 #pragma once
 
+#include <boost/date_time/posix_time/ptime.hpp>
+
 #include <chrono>
 #include <ctime>
 #include <functional>
 
-namespace Daxel::Clock {
+namespace Daxel {
+
+namespace Clock {
 
 // Seconds since 1970.
 extern std::function<std::time_t()> now;
@@ -14,4 +18,9 @@ extern std::function<std::time_t()> now;
 // A Boost thread can be interrupted here.
 extern std::function<void(std::chrono::milliseconds)> sleep;
 
-} // namespace Daxel::Clock
+} // namespace Clock
+
+// What now() is on the user's wall clock.
+boost::posix_time::ptime localTime();
+
+} // namespace Daxel

@@ -2,32 +2,20 @@
 
 #pragma once
 
+#include "support/disk_items.h"
+
 #include <boost/filesystem/path.hpp>
 
-#include <cstdint>
-#include <ctime>
-
 namespace Daxel {
-
-// What lay at a path at one moment. Two equal ones mean that nobody saved there in between.
-struct FileVersion {
-    bool exists = false;
-    timespec time{};
-    std::uintmax_t size = 0;
-
-    // Doesn't follow a link at the end of the path.
-    static FileVersion at(boost::filesystem::path const& path);
-
-    friend bool operator==(FileVersion const& a, FileVersion const& b);
-};
 
 // The last step of every copyFile. Gives the finished file the time that its source had when the copy began, and moves
 // it to the target. False when the target isn't any more what it was then: somebody has saved there, and that is newer.
 // Throws a boost::filesystem::filesystem_error when the file system fails; the target is untouched then.
-bool deliverCopy(boost::filesystem::path const& finished, FileVersion const& source,
-                 boost::filesystem::path const& target, FileVersion const& targetBefore);
+bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sourceBefore,
+                 boost::filesystem::path const& target, ItemVersion const& targetBefore);
 
-// With missing parents, mode and time; replaces a file that is there. Throws like deliverCopy.
-void copyFileSimple(boost::filesystem::path from, boost::filesystem::path to);
+// Makes missing parents. What stands at the target stays, and then this throws like deliverCopy. A folder can't leave
+// its file system.
+void moveWithoutReplacing(boost::filesystem::path const& from, boost::filesystem::path const& to);
 
 } // namespace Daxel

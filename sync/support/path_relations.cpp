@@ -27,6 +27,11 @@ std::wstring keyBelow(std::wstring_view root, std::wstring_view path, bool isFol
     return key;
 }
 
+std::wstring_view lastComponent(std::wstring_view path)
+{
+    return path.substr(path.rfind(L'/') + 1);
+}
+
 bool passesThroughLink(std::wstring_view root, std::wstring_view path)
 {
     if (!liesIn(root, path))

@@ -16,6 +16,8 @@ bool liesIn(std::wstring_view folder, std::wstring_view path);
 // without a container's extension.
 std::wstring keyBelow(std::wstring_view root, std::wstring_view path, bool isFolder);
 
+std::wstring_view lastComponent(std::wstring_view path);
+
 // Whether a folder between the root and the path's last component is a link: what lies behind it isn't the pair's.
 bool passesThroughLink(std::wstring_view root, std::wstring_view path);
 

@@ -1,0 +1,169 @@
+#include "engine/copy_origin.h"
+#include "engine/engine_log.h"
+#include "engine/folder_deletion.h"
+#include "engine/ignored_files.h"
+#include "engine/sync_pair.h"
+#include "support/path_relations.h"
+
+#include <boost/filesystem/operations.hpp>
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace Daxel {
+
+namespace {
+
+// Adds what the owner lacks, and nothing for anybody else.
+void removeReadOnlyAttribute(std::wstring const& path, mode_t rights)
+{
+    std::string const native = nativeFromWide(path);
+    struct stat status;
+    if (lstat(native.c_str(), &status) != 0 || S_ISLNK(status.st_mode) || (status.st_mode & rights) == rights)
+        return;
+    if (chmod(native.c_str(), (status.st_mode & 07777) | rights) != 0)
+        SYNCPAIR_DEBUG("removeReadOnlyAttribute() chmod() failed");
+}
+
+} // namespace
+
+bool SyncPair::isLeftAlone(std::wstring const& path)
+{
+    return IgnoredFiles::isDropboxMetadata(nativeFromWide(lastComponent(path)), ItemVersion::at(path).kind) ||
+           passesThroughLink(isSrcFolder(path) ? sourceFolder : destFolder, path);
+}
+
+bool SyncPair::mayReplace(std::wstring const& path)
+{
+    ItemVersion const item = ItemVersion::at(path);
+    for (Tree const& tree : {sourceTree(), destTree()})
+        if (item.kind == ItemKind::file && liesIn(tree.folder, path))
+            return tree.isAsKnown(path, item);
+    return true;
+}
+
+bool SyncPair::doCopy(std::wstring const& source, std::wstring const& destination, int tries)
+{
+    SYNCPAIR_DEBUG("doCopy()");
+    if (isLeftAlone(source) || isLeftAlone(destination))
+        return true;
+    for (;; sleepWithCheck(4, 1000)) {
+        ItemVersion const from = ItemVersion::at(source), to = ItemVersion::at(destination);
+        if (!from) {
+            SYNCPAIR_DEBUG("doCopy() File not found: %s", nativeFromWide(source).c_str());
+            return false;
+        }
+        if (to && (to.kind != from.kind || from.kind == ItemKind::folder))
+            return to.kind == from.kind;
+        // Asked before each attempt: the user may have saved during the pause.
+        if (!mayReplace(destination))
+            return false;
+        try {
+            if (from.kind == ItemKind::folder) {
+                copyHandler->copyDir(source, destination);
+                return true;
+            }
+            removeReadOnlyAttribute(destination, S_IRUSR | S_IWUSR);
+            removeReadOnlyAttribute(source, S_IRUSR);
+            if (!copyHandler->copyFile(source, destination)) {
+                SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
+                return false;
+            }
+            break;
+        } catch (boost::system::system_error const& error) {
+            SYNCPAIR_DEBUG("doCopy() %s", error.what());
+            SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());
+            bool const isHopeless = error.code() == boost::system::errc::filename_too_long;
+            if (--tries <= 0 || from.kind == ItemKind::folder || isHopeless)
+                return false;
+        }
+    }
+    bool const isEncrypted = isSrcFolder(source);
+    SYNCPAIR_INFO("{ST}\t%s\t%s", isEncrypted ? "encrypt" : "decrypt", nativeFromWide(source).c_str());
+    putNotification(L"SYNC", std::wstring(isEncrypted ? L"Copied (encrypted) " : L"Copied (decrypted) ")
+                                 .append(lastComponent(source))
+                                 .append(L" successfully."));
+    return true;
+}
+
+bool SyncPair::doDelete(std::wstring const& path, bool isFolder)
+{
+    SYNCPAIR_DEBUG("doDelete() %s", nativeFromWide(path).c_str());
+    Tree const tree = isSrcFolder(path) ? sourceTree() : destTree();
+    if (!liesIn(tree.folder, path) || path == tree.folder)
+        return false;
+    if (isLeftAlone(path))
+        return true;
+    ItemVersion const item = ItemVersion::at(path);
+    if (item.kind != (isFolder ? ItemKind::folder : ItemKind::file)) {
+        SYNCPAIR_DEBUG("doDelete() failed deletion");
+        return false;
+    }
+    unsigned long removed = 1;
+    StepJournal const journal(stepJournalFile());
+    try {
+        if (isFolder) {
+            removeReadOnlyAttribute(path, S_IRWXU);
+            FolderDeletion deletion(tree, journal);
+            if (!deletion.remove(path))
+                return false;
+            removed = deletion.removedItems();
+        } else {
+            if (!tree.isAsKnown(path, item))
+                return false;
+            journal.noteDeletion(path);
+            if (unlink(nativeFromWide(path).c_str()) != 0)
+                throw boost::filesystem::filesystem_error("Could not delete", path,
+                                                          {errno, boost::system::system_category()});
+        }
+    } catch (boost::filesystem::filesystem_error const& error) {
+        SYNCPAIR_ERROR("doDelete() error: %s", error.what());
+        return false;
+    }
+    SYNCPAIR_INFO("doDelete() deleted %lu items", removed);
+    SYNCPAIR_INFO("{ST}\tdelete\t%s", nativeFromWide(path).c_str());
+    putNotification(L"SYNC", std::wstring(L"Deleted ").append(lastComponent(path)));
+    return true;
+}
+
+void SyncPair::touch(std::wstring const& folder, std::time_t time)
+{
+    timespec const times[] = {{0, UTIME_OMIT}, {time, 0}};
+    if (!passesThroughLink(isSrcFolder(folder) ? sourceFolder : destFolder, folder) &&
+        utimensat(AT_FDCWD, nativeFromWide(folder).c_str(), times, AT_SYMLINK_NOFOLLOW) != 0)
+        SYNCPAIR_DEBUG("touch() failed for %s", nativeFromWide(folder).c_str());
+}
+
+void SyncPair::setState(StateList& list, std::wstring const& path, CopyOrigin const& origin)
+{
+    SYNCPAIR_DEBUG("setState() %s", nativeFromWide(path).c_str());
+    bool const isFolder = origin.version().kind == ItemKind::folder;
+    bool const isSavedOver = !isFolder && ItemVersion::at(path).time.tv_sec > origin.time();
+    std::wstring hash = isSavedOver ? std::wstring() : generateFileHash(path);
+    if (isFolder && hash.empty())
+        hash = L"+";
+    list[path] = stateFields(origin.time(), std::move(hash));
+}
+
+void SyncPair::delState(StateList& list, std::wstring const& path, bool isFolder)
+{
+    SYNCPAIR_DEBUG("delState() %s", nativeFromWide(path).c_str());
+    auto const state = list.find(path);
+    // An item of the other kind may have been recorded under the name by now.
+    if (state != list.end() && recordsFolder(state->second) != isFolder)
+        return;
+    if (state != list.end())
+        list.erase(state);
+    if (isFolder) {
+        std::wstring const below = path + L'/';
+        auto const first = list.lower_bound(below);
+        auto last = first;
+        while (last != list.end() && last->first.starts_with(below))
+            ++last;
+        list.erase(first, last);
+    }
+}
+
+} // namespace Daxel

@@ -1,0 +1,73 @@
+#include "engine/copy_origin.h"
+#include "engine/engine_log.h"
+#include "engine/sync_pair.h"
+#include "support/md5_helper.h"
+#include "support/path_relations.h"
+#include "support/private_folder.h"
+
+#include <boost/filesystem/fstream.hpp>
+
+#include <algorithm>
+#include <memory>
+
+namespace Daxel {
+
+namespace {
+
+bool haveEqualContents(boost::filesystem::path const& a, boost::filesystem::path const& b)
+{
+    constexpr std::streamsize blockSize = 1 << 20;
+    boost::filesystem::ifstream streamA(a, std::ios::binary), streamB(b, std::ios::binary);
+    auto const blockA = std::make_unique_for_overwrite<char[]>(blockSize);
+    auto const blockB = std::make_unique_for_overwrite<char[]>(blockSize);
+    while (streamA && streamB) {
+        streamA.read(blockA.get(), blockSize);
+        streamB.read(blockB.get(), blockSize);
+        if (!std::equal(blockA.get(), blockA.get() + streamA.gcount(), blockB.get(), blockB.get() + streamB.gcount()))
+            return false;
+    }
+    return streamA.eof() && streamB.eof();
+}
+
+} // namespace
+
+bool SyncPair::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
+{
+    if (so1.isFolder || so1.timestamp != so2.timestamp)
+        return false;
+    if (so1.deletion || so2.deletion)
+        return true;
+    bool const isSource1 = isSrcFolder(so1.fullPath);
+    std::wstring const& plain = isSource1 ? so1.fullPath : so2.fullPath;
+    std::wstring const& container = isSource1 ? so2.fullPath : so1.fullPath;
+    // As they were before the comparison: what is saved during it has to be looked at again.
+    CopyOrigin const plainOrigin(*this, plain), containerOrigin(*this, container);
+
+    PrivateFolder const guard(genTmpPath(plain) + L"_conflict_guard");
+    boost::filesystem::path const decrypted = guard.path() / std::wstring(lastComponent(plain));
+    SYNCPAIR_DEBUG("isFileConflictCopy() conflict guard temp file = %s", decrypted.c_str());
+    if (!doCopy(container, decrypted.wstring(), 2)) {
+        SYNCPAIR_DEBUG("isFileConflictCopy() Error copying to temp file for conflict check on %s",
+                       nativeFromWide(container).c_str());
+        return false;
+    }
+    if (!haveEqualContents(plain, decrypted)) {
+        // After another save the two are no longer of the same second: the next scan will tell which is newer.
+        auto const isAsScanned = [&](CopyOrigin const& origin) {
+            return origin.time() == so1.timestamp && !origin.isSavedSince();
+        };
+        return isAsScanned(plainOrigin) && isAsScanned(containerOrigin);
+    }
+    SYNCPAIR_DEBUG("isFileConflictCopy() Content is identical for %s and %s", nativeFromWide(plain).c_str(),
+                   nativeFromWide(container).c_str());
+    srcStateList[plain] = plainOrigin.stateEntry();
+    destStateList[container] = containerOrigin.stateEntry();
+    return false;
+}
+
+std::wstring SyncPair::genTmpPath(std::wstring const& path)
+{
+    return (tempFolder / Md5Helper::GetHashFromString(path)).wstring();
+}
+
+} // namespace Daxel

@@ -1,0 +1,186 @@
+#include "engine/engine_log.h"
+#include "engine/ignored_files.h"
+#include "engine/step_journal.h"
+#include "engine/sync_pair.h"
+#include "support/file_copies.h"
+#include "support/md5_helper.h"
+#include "support/path_relations.h"
+
+#include <boost/filesystem/exception.hpp>
+#include <boost/thread/thread.hpp>
+
+#include <utility>
+
+namespace Daxel {
+
+namespace {
+
+// An item that vanished from one tree and appeared in it under another name is renamed in the other tree too, instead
+// of being deleted and copied anew. What isn't done here stays in the sync list: the sync resolution copies and
+// deletes.
+class RenameResolution {
+public:
+    RenameResolution(SyncPair& pair, Tree const& tree1, Tree const& tree2) : pair_(pair), tree1_(tree1), tree2_(tree2)
+    {
+    }
+
+    void run(bool isFile)
+    {
+        std::vector<HashNamePair> deletions;
+        convertMapToSortedVector(pair_.renameHashDelIter(isFile, tree1_.folder), deletions);
+        for (auto const& [hash, deleted] : deletions) {
+            boost::this_thread::interruption_point();
+            std::wstring const added = pair_.getRenameHashAdd(isFile, hash, tree1_.folder);
+            if (added.empty())
+                continue;
+            try {
+                isFile ? renameFile(deleted, added) : renameFolder(deleted, added);
+            } catch (std::exception const& error) {
+                SYNCPAIR_ERROR("STL exception in resolveRename: %s", error.what());
+            }
+        }
+    }
+
+private:
+    void renameFolder(std::wstring const& deleted, std::wstring const& added)
+    {
+        std::wstring const from = afterEarlierRenames(deleted);
+        if (from == added) // it went along with its parent
+            return;
+        ItemVersion const folder = ItemVersion::at(added);
+        if (ItemVersion::at(from) || folder.kind != ItemKind::folder || !renameCounterpart(from, added, folder))
+            return;
+        renamed_.emplace_back(from, added);
+        SYNCPAIR_INFO("Renamed %s", nativeFromWide(counterpart(added, true)).c_str());
+
+        // What else has changed below the folder shows in the next scan, under its new name.
+        pair_.purgeSyncListByPrefix(keyBelow(tree1_.folder, deleted, true), tree1_.changes);
+        pair_.purgeSyncListByPrefix(keyBelow(tree1_.folder, added, true), tree1_.changes);
+        pair_.purgeFileRenameListByPrefix(deleted, tree1_.folder);
+    }
+
+    void renameFile(std::wstring const& deleted, std::wstring const& added)
+    {
+        ItemVersion const file = ItemVersion::at(added);
+        if (ItemVersion::at(deleted) || file.kind != ItemKind::file || !isSameFile(deleted, file) ||
+            !renameCounterpart(deleted, added, file))
+            return;
+        SYNCPAIR_INFO("Renamed %s", nativeFromWide(deleted).c_str());
+        SYNCPAIR_INFO("{ST}\trename\t%s", nativeFromWide(deleted).c_str());
+        tree1_.changes.erase(keyBelow(tree1_.folder, deleted, false));
+        tree1_.changes.erase(keyBelow(tree1_.folder, added, false));
+    }
+
+    // Equal hashes say little about large files: only their beginnings were compared.
+    bool isSameFile(std::wstring const& deleted, ItemVersion const& added) const
+    {
+        return added.size < Md5Helper::MaxHashReadSize() ||
+               added.time.tv_sec == recordedTime(tree1_.states.at(deleted));
+    }
+
+    bool renameCounterpart(std::wstring const& from, std::wstring const& to, ItemVersion const& renamed)
+    {
+        bool const isFolder = renamed.kind == ItemKind::folder;
+        std::wstring const otherFrom = counterpart(from, isFolder), otherTo = counterpart(to, isFolder);
+        if (!pair_.copyHandler->mayRename(otherFrom, otherTo))
+            return false;
+        ItemVersion const before = ItemVersion::at(otherFrom), after = ItemVersion::at(otherTo);
+        bool const canMove = before.kind == renamed.kind && !after;
+        // The last run may have been ended between the renaming and the writing of the state.
+        bool const wasMoved =
+            !before && after.kind == renamed.kind && (isFolder || after.time.tv_sec == renamed.time.tv_sec);
+        if (!wasMoved && !(canMove && pair_.renameHandler(otherFrom, otherTo)))
+            return false;
+        pair_.putNotification(L"SYNC", std::wstring(L"Renamed ").append(lastComponent(from)));
+        pair_.updateStateListByParent(from, to, tree1_.states);
+        pair_.updateStateListByParent(otherFrom, otherTo, tree2_.states);
+        return true;
+    }
+
+    std::wstring counterpart(std::wstring const& path, bool isFolder) const
+    {
+        return tree2_.pathFor(keyBelow(tree1_.folder, path, isFolder), isFolder);
+    }
+
+    std::wstring afterEarlierRenames(std::wstring path) const
+    {
+        for (auto const& [from, to] : renamed_)
+            if (liesIn(from, path))
+                path.replace(0, from.size(), to);
+        return path;
+    }
+
+    SyncPair& pair_;
+    Tree const& tree1_;
+    Tree const& tree2_;
+    std::vector<std::pair<std::wstring, std::wstring>> renamed_; // folders of the first tree
+};
+
+} // namespace
+
+void SyncPair::resolveRename(Tree const& tree1, Tree const& tree2)
+{
+    phase = tree1.isEncrypted ? 3 : 2;
+    SYNCPAIR_DEBUG("resolveRename() %s", nativeFromWide(tree1.folder).c_str());
+    RenameResolution resolution(*this, tree1, tree2);
+    resolution.run(false);
+    resolution.run(true);
+    renameHashesClear(tree1.folder);
+}
+
+bool SyncPair::renameHandler(std::wstring const& from, std::wstring const& to)
+{
+    for (std::wstring const& path : {from, to}) {
+        std::string const name = nativeFromWide(lastComponent(path));
+        if (IgnoredFiles::isDropboxMetadata(name, ItemVersion::at(path).kind))
+            return false;
+    }
+    bool const isMoved = moveFile(from, to);
+    SYNCPAIR_DEBUG("renameHandler() Rename or move succeeded? %d", isMoved);
+    return isMoved;
+}
+
+bool SyncPair::moveFile(std::wstring const& from, std::wstring const& to)
+{
+    SYNCPAIR_DEBUG("moveFile() src = %s", nativeFromWide(from).c_str());
+    SYNCPAIR_DEBUG("moveFile() dest = %s", nativeFromWide(to).c_str());
+    std::wstring const& folder = isSrcFolder(from) ? sourceFolder : destFolder;
+    if (passesThroughLink(folder, from) || passesThroughLink(folder, to))
+        return false;
+    try {
+        StepJournal(stepJournalFile()).noteRename(from, to);
+        moveWithoutReplacing(from, to);
+        return true;
+    } catch (boost::filesystem::filesystem_error const& error) {
+        SYNCPAIR_ERROR("moveFile() filesystem_error: %s", error.what());
+    }
+    return false;
+}
+
+void SyncPair::purgeSyncListByPrefix(std::wstring const& parentPath, SyncList& syncList)
+{
+    std::erase_if(syncList, [&](auto const& change) { return liesIn(parentPath, change.first); });
+}
+
+void SyncPair::updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent,
+                                       StateList& stateList)
+{
+    std::vector<StateList::node_type> moved;
+    if (auto item = stateList.extract(fromParent))
+        moved.push_back(std::move(item));
+    std::wstring const below = fromParent + L'/';
+    for (auto next = stateList.lower_bound(below); next != stateList.end() && next->first.starts_with(below);)
+        moved.push_back(stateList.extract(next++));
+
+    // In ascending order, so that each finds its place beside the one before.
+    auto place = stateList.lower_bound(toParent);
+    for (auto& item : moved) {
+        item.key().replace(0, fromParent.size(), toParent);
+        place = stateList.insert(place, std::move(item));
+        if (item) // an old entry has the name
+            place->second = std::move(item.mapped());
+        ++place;
+    }
+}
+
+} // namespace Daxel

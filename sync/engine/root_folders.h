@@ -1,0 +1,35 @@
+// The two folders that a pair was given. When a disk is unmounted, its mount point is a folder too, an empty one: taken
+// for the real one, it would say that every file was deleted.
+
+#pragma once
+
+#include "engine/tree.h"
+
+#include <array>
+#include <boost/filesystem/path.hpp>
+#include <string>
+
+namespace Daxel {
+
+// Which directory a path led to; zeros for none. Device numbers would change at a restart, file-system ids don't.
+struct RootIdentity {
+    unsigned long long fileSystem = 0;
+    unsigned long long inode = 0;
+
+    explicit operator bool() const { return *this != RootIdentity{}; }
+    friend bool operator==(RootIdentity const&, RootIdentity const&) = default;
+};
+
+// Source and destination, as they were when the state lists were last written.
+using NotedRoots = std::array<RootIdentity, 2>;
+
+NotedRoots readNotedRoots(boost::filesystem::path const& file);
+
+// None when there is no such folder, or when it's another one than the noted and holds nothing that the tree's state
+// list knows.
+RootIdentity identifyRoot(Tree const& tree, NotedRoots const& noted);
+
+// Both are set, and neither is or holds the other, whatever links lead there.
+bool areSeparateFolders(std::wstring const& source, std::wstring const& dest);
+
+} // namespace Daxel

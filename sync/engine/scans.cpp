@@ -1,0 +1,226 @@
+#include "engine/engine_log.h"
+#include "engine/ignored_files.h"
+#include "engine/root_folders.h"
+#include "engine/sync_pair.h"
+#include "support/clock.h"
+#include "support/path_relations.h"
+
+#include <boost/filesystem/exception.hpp>
+#include <boost/thread/thread.hpp>
+
+#include <deque>
+
+namespace Daxel {
+
+namespace {
+
+// A file that has no counterpart: a container that strayed into the plain tree would share its key with the plain file.
+// In the encrypted tree that is one whose plain file would have a container's name.
+bool hasNoCounterpart(std::string_view name, bool isEncrypted)
+{
+    constexpr std::string_view extension = ".daxel";
+    if (isEncrypted && name.ends_with(extension))
+        name.remove_suffix(extension.size());
+    else if (isEncrypted)
+        return false;
+    return name.ends_with(extension);
+}
+
+bool isLeftOut(FolderListing::Entry const& entry, bool isEncrypted)
+{
+    auto const& [name, version] = entry;
+    return version.kind == ItemKind::other || IgnoredFiles::ignore(name, version.kind) ||
+           IgnoredFiles::ignoreOfficeTempFile(name, version.kind) ||
+           (version.kind == ItemKind::file && hasNoCounterpart(name, isEncrypted));
+}
+
+class UpdateScan {
+public:
+    UpdateScan(SyncPair& pair, Tree const& tree, int pauseEvery) : pair_(pair), tree_(tree), pauseEvery_(pauseEvery) {}
+
+    SyncPair::ScanResult run()
+    {
+        if (!identifyRoot(tree_, readNotedRoots(pair_.notedRootsFile()))) {
+            fail(std::runtime_error("The folder isn't there, or another one is in its place"));
+            return found_;
+        }
+        // Links are left out, so no folder can come twice.
+        for (folders_ = {tree_.folder}; !folders_.empty(); folders_.pop_front()) {
+            boost::this_thread::interruption_point();
+            try {
+                scanFolder(folders_.front());
+            } catch (boost::filesystem::filesystem_error const& error) {
+                // A folder that was deleted before its turn is a matter for the scan for deletions.
+                bool const isGone = error.code() == boost::system::errc::no_such_file_or_directory;
+                if (!isGone || folders_.front() == tree_.folder)
+                    fail(error);
+            } catch (std::exception const& error) {
+                fail(error);
+            }
+        }
+        return found_;
+    }
+
+private:
+    void scanFolder(std::wstring const& folder)
+    {
+        FolderListing listing(nativeFromWide(folder));
+        while (auto const entry = listing.next()) {
+            pause();
+            if (isLeftOut(*entry, tree_.isEncrypted))
+                continue;
+            std::wstring path = folder;
+            path += L'/';
+            path += wideFromNative(entry->name);
+            try {
+                examine(path, entry->version);
+            } catch (boost::filesystem::filesystem_error const& error) {
+                SYNCPAIR_DEBUG("scanForUpdates() %s", error.what());
+            }
+            if (entry->version.kind == ItemKind::folder)
+                folders_.push_back(std::move(path));
+        }
+    }
+
+    void examine(std::wstring const& path, ItemVersion const& version)
+    {
+        bool const isFolder = version.kind == ItemKind::folder;
+        auto const key = [&] { return keyBelow(tree_.folder, path, isFolder); };
+        // An earlier pass has seen it.
+        if (!tree_.changes.empty() && tree_.changes.contains(key()))
+            return;
+        SyncObject const change{false, version.time.tv_sec, path, {}, isFolder};
+        if (isFolder && !tree_.isEncrypted && pair_.getFolderRenameId(path).empty() && pair_.setFolderRenameId(path)) {
+            pair_.dirty = true;
+            tree_.changes[key()] = change;
+        }
+        auto const state = tree_.states.find(path);
+        bool const isKnown = state != tree_.states.end() && recordsFolder(state->second) == isFolder;
+        if (isKnown && (isFolder || version.time.tv_sec <= recordedTime(state->second)))
+            return;
+        if (isKnown)
+            ++found_.changed;
+        else
+            countAddition(path, isFolder);
+        pair_.dirty = true;
+        tree_.changes[key()] = change;
+    }
+
+    void countAddition(std::wstring const& path, bool isFolder)
+    {
+        std::wstring const hash = pair_.generateFileHash(path);
+        SYNCPAIR_DEBUG("scanForUpdates() ADD %s, %s", nativeFromWide(path).c_str(), nativeFromWide(hash).c_str());
+        pair_.putRenameHashAdd(!isFolder, hash, path);
+        if (isFolder)
+            ++found_.foldersAdded;
+        else if (!hash.empty())
+            ++found_.changed;
+    }
+
+    // The scan runs beside the user's work all day long.
+    void pause()
+    {
+        ++entries_;
+        if (entries_ % pauseEvery_ == 0)
+            pair_.sleepWithCheck(1, 1000);
+        if (entries_ % 10 == 0)
+            Clock::sleep(std::chrono::milliseconds(1));
+    }
+
+    void fail(std::exception const& error)
+    {
+        SYNCPAIR_DEBUG("scanForUpdates() %s", error.what());
+        pair_.putNotification(L"ERROR", L"STL exception, check logs");
+        pair_.ok = false;
+    }
+
+    SyncPair& pair_;
+    Tree const& tree_;
+    int const pauseEvery_;
+    int entries_ = 0;
+    std::deque<std::wstring> folders_;
+    SyncPair::ScanResult found_;
+};
+
+class DeletionScan {
+public:
+    DeletionScan(SyncPair& pair, Tree const& tree, int pauseEvery) : pair_(pair), tree_(tree), pauseEvery_(pauseEvery)
+    {
+    }
+
+    SyncPair::ScanResult run()
+    {
+        NotedRoots const noted = readNotedRoots(pair_.notedRootsFile());
+        RootIdentity const root = identifyRoot(tree_, noted);
+        int entries = 0;
+        for (auto const& [path, fields] : tree_.states) {
+            boost::this_thread::interruption_point();
+            if (++entries % pauseEvery_ == 0)
+                pair_.sleepWithCheck(1, 1000);
+            try {
+                if (isDeleted(path, recordsFolder(fields)))
+                    noteDeletion(path, recordsFolder(fields));
+            } catch (boost::filesystem::filesystem_error const& error) {
+                SYNCPAIR_DEBUG("scanForDeletes() %s", error.what());
+            }
+        }
+        // A disk that was unmounted meanwhile has taken everything along.
+        if (!root || identifyRoot(tree_, noted) != root) {
+            pair_.ok = false;
+            return {};
+        }
+        return deliver();
+    }
+
+private:
+    bool isDeleted(std::wstring const& path, bool isFolder)
+    {
+        return tree_.lacks(path, isFolder) &&
+               !IgnoredFiles::isMetadata(nativeFromWide(lastComponent(path)), ItemKind::none);
+    }
+
+    void noteDeletion(std::wstring const& path, bool isFolder)
+    {
+        pair_.dirty = true;
+        std::wstring key = keyBelow(tree_.folder, path, isFolder);
+        if (!tree_.changes.contains(key))
+            deletions_.try_emplace(std::move(key), SyncObject{true, Clock::now(), path, {}, isFolder});
+    }
+
+    SyncPair::ScanResult deliver()
+    {
+        SyncPair::ScanResult found;
+        for (auto const& [key, deletion] : deletions_) {
+            std::wstring const& hash = tree_.states.at(deletion.fullPath)[1];
+            SYNCPAIR_DEBUG("scanForDeletes() DELETE %s, %s", nativeFromWide(deletion.fullPath).c_str(),
+                           nativeFromWide(hash).c_str());
+            pair_.putRenameHashDel(!deletion.isFolder, hash, deletion.fullPath);
+            ++(deletion.isFolder ? found.foldersDeleted : found.deleted);
+        }
+        tree_.changes.merge(deletions_);
+        return found;
+    }
+
+    SyncPair& pair_;
+    Tree const& tree_;
+    int const pauseEvery_;
+    SyncList deletions_;
+};
+
+} // namespace
+
+SyncPair::ScanResult SyncPair::scanForUpdates(Tree const& tree, int pauseEvery)
+{
+    SYNCPAIR_DEBUG("scanForUpdates() %s", nativeFromWide(tree.folder).c_str());
+    phase = tree.isEncrypted ? 1 : 0;
+    return UpdateScan(*this, tree, pauseEvery).run();
+}
+
+SyncPair::ScanResult SyncPair::scanForDeletes(Tree const& tree, int pauseEvery)
+{
+    SYNCPAIR_DEBUG("scanForDeletes() %s", nativeFromWide(tree.folder).c_str());
+    phase = tree.isEncrypted ? 1 : 0;
+    return DeletionScan(*this, tree, pauseEvery).run();
+}
+
+} // namespace Daxel

@@ -1,0 +1,286 @@
+#include "engine/state_files.h"
+
+#include "engine/engine_log.h"
+#include "engine/root_folders.h"
+#include "engine/sync_pair.h"
+#include "support/clock.h"
+#include "support/path_relations.h"
+
+#include <Brimcore/foundation/replace_file.h>
+
+#include <boost/filesystem/fstream.hpp>
+#include <boost/filesystem/operations.hpp>
+
+#include <charconv>
+#include <cwchar>
+#include <deque>
+#include <optional>
+#include <utility>
+
+namespace Daxel {
+
+namespace {
+
+std::optional<std::time_t> timeFromText(std::string_view text)
+{
+    std::time_t time = 0;
+    auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), time);
+    if (error != std::errc{} || end != text.data() + text.size())
+        return std::nullopt;
+    return time;
+}
+
+// A file that takes the place of the old one when it's whole. Both lists are written before either is put in place: a
+// full disk mustn't leave a new one beside an old one.
+class Replacement {
+public:
+    explicit Replacement(boost::filesystem::path target) : target_(std::move(target)), beside_(target_)
+    {
+        beside_ += ".new";
+        stream_.open(beside_, std::ios::binary | std::ios::trunc);
+    }
+
+    ~Replacement()
+    {
+        boost::system::error_code gone;
+        boost::filesystem::remove(beside_, gone);
+    }
+
+    Replacement(Replacement const&) = delete;
+    Replacement& operator=(Replacement const&) = delete;
+
+    std::ostream& stream() { return stream_; }
+
+    void finish()
+    {
+        stream_.close();
+        if (!stream_)
+            fail(std::make_error_code(std::errc::io_error));
+    }
+
+    void putInPlace()
+    {
+        if (std::error_code const error = replaceFile(beside_.native(), target_.native()))
+            fail(error);
+    }
+
+private:
+    [[noreturn]] void fail(std::error_code const& error) const
+    {
+        throw boost::filesystem::filesystem_error("Could not write the state", target_,
+                                                  {error.value(), boost::system::system_category()});
+    }
+
+    boost::filesystem::path const target_;
+    boost::filesystem::path beside_;
+    boost::filesystem::ofstream stream_;
+};
+
+// A folder's id is made of its time, so that one made anew under an old name isn't taken for the old one.
+void refreshRenameIds(SyncPair& pair)
+{
+    for (auto& [path, fields] : pair.srcStateList)
+        if (recordsFolder(fields) && pair.setFolderRenameId(path))
+            fields[1] = L'+' + pair.getFolderRenameId(path);
+}
+
+// A copy has its original's time. Many programs and disks keep whole seconds only; but two fractions that differ are
+// two saves in one second.
+bool isSameTime(timespec const& a, timespec const& b)
+{
+    return a.tv_sec == b.tv_sec && (a.tv_nsec == b.tv_nsec || a.tv_nsec == 0 || b.tv_nsec == 0);
+}
+
+void writeLines(StateList const& list, std::ostream& out)
+{
+    for (auto const& [path, fields] : list)
+        out << stateLine(path, fields);
+}
+
+} // namespace
+
+std::vector<std::wstring> stateFields(std::time_t time, std::wstring hash)
+{
+    return {std::to_wstring(time), std::move(hash)};
+}
+
+std::time_t recordedTime(std::vector<std::wstring> const& fields)
+{
+    return std::wcstoll(fields[0].c_str(), nullptr, 10);
+}
+
+bool recordsFolder(std::vector<std::wstring> const& fields)
+{
+    return fields[1].starts_with(L'+');
+}
+
+void readStateLine(std::string_view line, std::wstring_view folder, StateList& list)
+{
+    std::vector<std::string_view> fields;
+    for (;;) {
+        std::size_t const tab = line.find('\t');
+        fields.push_back(line.substr(0, tab));
+        if (tab == line.npos)
+            break;
+        line.remove_prefix(std::min(line.find_first_not_of('\t', tab), line.size()));
+    }
+    if (fields.size() != 3 || !timeFromText(fields[1]))
+        return;
+    std::wstring path = wideFromNative(fields[0]);
+    bool const leadsOut = (path + L'/').find(L"/../") != path.npos;
+    if (liesIn(folder, path) && path.size() > folder.size() && !leadsOut)
+        list[std::move(path)] = {wideFromNative(fields[1]), wideFromNative(fields[2])};
+}
+
+std::string stateLine(std::wstring_view path, std::vector<std::wstring> const& fields)
+{
+    if (path.find_first_of(L"\t\n") != path.npos)
+        return {};
+    return nativeFromWide(path) + '\t' + nativeFromWide(fields[0]) + '\t' + nativeFromWide(fields[1]) + '\n';
+}
+
+void SyncPair::setStateFilePaths()
+{
+    if (stateFileName.empty())
+        stateFileName = L"Daxel_sync_state";
+    stateFile0 = (stateFolder / (stateFileName + L"_0.txt")).wstring();
+    stateFile1 = (stateFolder / (stateFileName + L"_1.txt")).wstring();
+    SYNCPAIR_DEBUG("setStateFilePaths() %s, %s", nativeFromWide(stateFile0).c_str(),
+                   nativeFromWide(stateFile1).c_str());
+}
+
+boost::filesystem::path SyncPair::notedRootsFile() const
+{
+    return stateFolder / (stateFileName + L"_roots.txt");
+}
+
+boost::filesystem::path SyncPair::stepJournalFile() const
+{
+    return stateFolder / (stateFileName + L"_steps.txt");
+}
+
+bool SyncPair::isStateMissing()
+{
+    auto const isEmptyFolder = [](std::wstring const& folder) {
+        return boost::filesystem::is_directory(folder) && boost::filesystem::is_empty(folder);
+    };
+    if (boost::filesystem::exists(stateFile0) && boost::filesystem::exists(stateFile1))
+        return false;
+    return !isEmptyFolder(sourceFolder) || !isEmptyFolder(destFolder);
+}
+
+void SyncPair::loadStateFromDisk()
+{
+    loadStateFromDisk(stateFile0, sourceTree());
+    loadStateFromDisk(stateFile1, destTree());
+    replaySteps();
+}
+
+void SyncPair::loadStateFromDisk(std::wstring const& file, Tree const& tree)
+{
+    boost::filesystem::ifstream lines(file, std::ios::binary);
+    for (std::string line; std::getline(lines, line);)
+        readStateLine(line, tree.folder, tree.states);
+}
+
+void SyncPair::replaySteps()
+{
+    boost::filesystem::ifstream lines(stepJournalFile(), std::ios::binary);
+    for (std::string line; std::getline(lines, line);) {
+        std::size_t const tab = line.find('\t');
+        std::wstring const from = wideFromNative(std::string_view(line).substr(0, tab));
+        std::wstring const to =
+            tab == line.npos ? std::wstring() : wideFromNative(std::string_view(line).substr(tab + 1));
+        Tree const tree = isSrcFolder(from) ? sourceTree() : destTree();
+        Tree const other = isSrcFolder(from) ? destTree() : sourceTree();
+        auto const state = tree.states.find(from);
+        if (state == tree.states.end())
+            continue;
+        bool const isFolder = recordsFolder(state->second);
+        auto const counterpart = [&](std::wstring const& path) {
+            return other.pathFor(keyBelow(tree.folder, path, isFolder), isFolder);
+        };
+        ItemVersion const item = ItemVersion::at(from);
+        if (!to.empty()) {
+            if (!item || ItemVersion::at(to)) {
+                updateStateListByParent(from, to, tree.states);
+                updateStateListByParent(counterpart(from), counterpart(to), other.states);
+            }
+        } else if (!item || item.time.tv_sec > recordedTime(state->second)) {
+            // Gone, or made anew since.
+            std::wstring const otherPath = counterpart(from);
+            delState(tree.states, from, isFolder);
+            delState(other.states, otherPath, isFolder);
+        }
+        dirty = true;
+    }
+}
+
+void SyncPair::stateMissingIndex()
+{
+    srcStateList.clear();
+    destStateList.clear();
+    Tree const dest = destTree();
+    std::deque<std::wstring> folders{sourceFolder};
+    for (; !folders.empty(); folders.pop_front()) {
+        try {
+            FolderListing listing(nativeFromWide(folders.front()));
+            while (auto const entry = listing.next()) {
+                bool const isFolder = entry->version.kind == ItemKind::folder;
+                std::wstring const path = folders.front() + L'/' + wideFromNative(entry->name);
+                if (isFolder)
+                    folders.push_back(path);
+                else if (entry->version.kind != ItemKind::file || path.ends_with(containerExtension))
+                    continue;
+                std::wstring const counterpart = dest.pathFor(keyBelow(sourceFolder, path, isFolder), isFolder);
+                ItemVersion const other = ItemVersion::at(counterpart);
+                std::time_t const time = entry->version.time.tv_sec;
+                if (other.kind != entry->version.kind || !isSameTime(other.time, entry->version.time))
+                    continue;
+                srcStateList[path] = stateFields(time, generateFileHash(path));
+                destStateList[counterpart] = stateFields(time, generateFileHash(counterpart));
+            }
+        } catch (boost::filesystem::filesystem_error const& error) {
+            // One folder that can't be read is compared once it can; without the root there is nothing to go by.
+            if (folders.front() == sourceFolder)
+                throw;
+            SYNCPAIR_DEBUG("stateMissingIndex() %s", error.what());
+        }
+    }
+    if (!srcStateList.empty())
+        writeStateLists();
+}
+
+void SyncPair::writeStateLists()
+{
+    lastStateWrite = localTime();
+    refreshRenameIds(*this);
+
+    // A root that can't be seen just now stays noted as it was.
+    NotedRoots roots = readNotedRoots(notedRootsFile());
+    Replacement rootsFile(notedRootsFile()), sourceList(stateFile0), destList(stateFile1);
+    for (Tree const& tree : {sourceTree(), destTree()}) {
+        RootIdentity& root = roots[tree.isEncrypted];
+        if (RootIdentity const found = identifyRoot(tree, roots))
+            root = found;
+        rootsFile.stream() << root.fileSystem << ' ' << root.inode << '\n';
+    }
+    writeLines(srcStateList, sourceList.stream());
+    writeLines(destStateList, destList.stream());
+    for (Replacement* const file : {&rootsFile, &sourceList, &destList})
+        file->finish();
+    for (Replacement* const file : {&rootsFile, &sourceList, &destList})
+        file->putInPlace();
+    boost::system::error_code missing;
+    boost::filesystem::remove(stepJournalFile(), missing);
+    dirty = false;
+}
+
+void SyncPair::writeState()
+{
+    phase = 6;
+    if (dirty && ok)
+        writeStateLists();
+}
+
+} // namespace Daxel

@@ -1,0 +1,215 @@
+#include "engine/copy_origin.h"
+#include "engine/engine_log.h"
+#include "engine/root_folders.h"
+#include "engine/sync_pair.h"
+#include "support/clock.h"
+#include "support/path_relations.h"
+
+#include <boost/thread/thread.hpp>
+
+#include <algorithm>
+#include <array>
+
+namespace Daxel {
+
+namespace {
+
+constexpr int copyTries = 5;
+
+ItemKind kindOf(SyncObject const& change)
+{
+    return change.isFolder ? ItemKind::folder : ItemKind::file;
+}
+
+// What the scans saw may be minutes old by now. So a change is carried over only as far as both sides still are what
+// the scans or the state lists know. The rest waits for the next cycle, and its state entries stay as they are.
+class SyncResolution {
+public:
+    SyncResolution(SyncPair& pair, Tree const& tree1, Tree const& tree2) : pair_(pair), tree1_(tree1), tree2_(tree2) {}
+
+    // Whether the other tree has a change of the same item. A folder and a container, or a plain file that strayed into
+    // the encrypted tree, can share a key: then each of the two changes goes its own way.
+    bool isChangedInBoth(std::wstring const& key, SyncObject const& change) const
+    {
+        auto const other = tree2_.changes.find(key);
+        return other != tree2_.changes.end() && other->second.isFolder == change.isFolder &&
+               other->second.fullPath == tree2_.pathFor(key, change.isFolder) &&
+               change.fullPath == tree1_.pathFor(key, change.isFolder);
+    }
+
+    void resolve(SyncObject const& change)
+    {
+        if (!carryOver(tree1_, change, tree2_))
+            reportFailure(change);
+    }
+
+    void resolve(SyncObject const& change1, SyncObject const& change2)
+    {
+        if (isBack(tree1_, change1) || isBack(tree2_, change2))
+            return;
+        if (change1.timestamp > change2.timestamp)
+            carryOver(tree1_, change1, tree2_);
+        else if (change1.timestamp < change2.timestamp)
+            carryOver(tree2_, change2, tree1_);
+        else
+            settleSameSecond(change1, change2);
+    }
+
+private:
+    static bool isBack(Tree const& tree, SyncObject const& change)
+    {
+        return change.deletion && !tree.lacks(change.fullPath, change.isFolder);
+    }
+
+    // False only for a failure that the user should hear of.
+    bool carryOver(Tree const& from, SyncObject const& change, Tree const& to)
+    {
+        std::wstring const target =
+            to.pathFor(keyBelow(from.folder, change.fullPath, change.isFolder), change.isFolder);
+        if (!change.deletion)
+            return copy(from, change, to, target);
+        if (!isBack(from, change))
+            remove(from, change, to, target);
+        return true;
+    }
+
+    void remove(Tree const& from, SyncObject const& deletion, Tree const& to, std::wstring const& target)
+    {
+        if (ItemVersion::at(target).kind == kindOf(deletion) && !pair_.doDelete(target, deletion.isFolder))
+            return;
+        pair_.delState(from.states, deletion.fullPath, deletion.isFolder);
+        pair_.delState(to.states, target, deletion.isFolder);
+    }
+
+    bool copy(Tree const& from, SyncObject const& change, Tree const& to, std::wstring const& target)
+    {
+        if (pair_.isLeftAlone(change.fullPath) || pair_.isLeftAlone(target))
+            return true;
+        removeOtherKind(from, change, to);
+        if (!pair_.mayReplace(target))
+            return true;
+        CopyOrigin const origin(pair_, change.fullPath);
+        if (origin.version().kind != kindOf(change))
+            return true;
+        if (!pair_.doCopy(change.fullPath, target, copyTries))
+            return !pair_.mayReplace(target); // saved by somebody during the copy
+        if (change.isFolder)
+            pair_.touch(target, origin.time());
+        from.states[change.fullPath] = origin.stateEntry();
+        pair_.setState(to.states, target, origin);
+        return true;
+    }
+
+    // Where a file has replaced a folder of its name, or the reverse, the old item's counterpart has to make room. It
+    // stays when somebody has just changed it, or put something into it.
+    void removeOtherKind(Tree const& from, SyncObject const& change, Tree const& to)
+    {
+        std::wstring const key = keyBelow(from.folder, change.fullPath, change.isFolder);
+        SyncObject const old{true, 0, from.pathFor(key, !change.isFolder), {}, !change.isFolder};
+        std::wstring const oldTarget = to.pathFor(key, old.isFolder);
+        auto const state = to.states.find(oldTarget);
+        if (state != to.states.end() && recordsFolder(state->second) == old.isFolder && !isBack(from, old))
+            remove(from, old, to, oldTarget);
+    }
+
+    void settleSameSecond(SyncObject const& change1, SyncObject const& change2)
+    {
+        if (change1.deletion && change2.deletion) {
+            pair_.delState(tree1_.states, change1.fullPath, change1.isFolder);
+            pair_.delState(tree2_.states, change2.fullPath, change2.isFolder);
+            return;
+        }
+        if (change1.deletion)
+            copy(tree2_, change2, tree1_, change1.fullPath);
+        else if (change2.deletion)
+            copy(tree1_, change1, tree2_, change2.fullPath);
+        else if (change1.isFolder)
+            copy(tree1_, change1, tree2_, change2.fullPath);
+        if (!change1.isFolder && pair_.isFileConflictCopy(change1, change2))
+            keepBothVersions(change1, change2);
+    }
+
+    // Each tree keeps its own version and gets the other one beside it.
+    void keepBothVersions(SyncObject const& change1, SyncObject const& change2)
+    {
+        std::wstring path1 = change1.fullPath, path2 = change2.fullPath;
+        CopyOrigin const origin1(pair_, path1), origin2(pair_, path2);
+        std::vector<std::wstring> const copies = pair_.copyHandler->conflictCopy(path1, path2);
+        if (copies.size() != 2) {
+            reportFailure(change1);
+            return;
+        }
+        tree1_.states[path1] = origin1.stateEntry();
+        tree2_.states[path2] = origin2.stateEntry();
+        pair_.setState(tree1_.states, pair_.copyHandler->handleExtension(copies[0]), origin2);
+        pair_.setState(tree2_.states, pair_.copyHandler->handleExtension(copies[1]), origin1);
+    }
+
+    void reportFailure(SyncObject const& change)
+    {
+        pair_.putNotification(L"ERROR", std::wstring(L"Could not copy ").append(lastComponent(change.fullPath)));
+    }
+
+    SyncPair& pair_;
+    Tree const& tree1_;
+    Tree const& tree2_;
+};
+
+// A disk that was unmounted leaves an empty folder behind. What is copied there would be missed once the disk is back.
+class RootWatch {
+public:
+    explicit RootWatch(SyncPair& pair) : trees_{pair.sourceTree(), pair.destTree()}
+    {
+        NotedRoots const noted = readNotedRoots(pair.notedRootsFile());
+        for (Tree const& tree : trees_)
+            roots_[tree.isEncrypted] = identifyRoot(tree, noted);
+    }
+
+    bool areThere() const
+    {
+        return std::ranges::all_of(trees_, [this](Tree const& tree) {
+            RootIdentity const& root = roots_[tree.isEncrypted];
+            return root && identifyRoot(tree, roots_) == root;
+        });
+    }
+
+private:
+    std::array<Tree, 2> const trees_;
+    NotedRoots roots_;
+};
+
+} // namespace
+
+void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
+{
+    phase = tree1.isEncrypted ? 5 : 4;
+    SYNCPAIR_DEBUG("resolveSync() %s, records=%zu", nativeFromWide(tree1.folder).c_str(), tree1.changes.size());
+    RootWatch const roots(*this);
+    SyncResolution resolution(*this, tree1, tree2);
+    int number = 0;
+    for (auto const& [key, change] : tree1.changes) {
+        boost::this_thread::interruption_point();
+        if (++number % 25 == 0)
+            Clock::sleep(std::chrono::milliseconds(1));
+        if (!roots.areThere())
+            break;
+        bool const isChangedInBoth = resolution.isChangedInBoth(key, change);
+        try {
+            if (isChangedInBoth)
+                resolution.resolve(change, tree2.changes.at(key));
+            else
+                resolution.resolve(change);
+        } catch (std::exception const& error) {
+            SYNCPAIR_ERROR("Unknown exception in resolveSync: %s", error.what());
+        }
+        // Even after a failure: taken for itself, the other change would win.
+        if (isChangedInBoth)
+            tree2.changes.erase(key);
+    }
+    if (!roots.areThere()) {
+        SYNCPAIR_ERROR("resolveSync() a folder has vanished");
+        ok = false;
+    }
+}
+
+} // namespace Daxel

@@ -1,0 +1,38 @@
+#include "engine/tree.h"
+
+#include "support/path_relations.h"
+
+namespace Daxel {
+
+std::wstring Tree::pathFor(std::wstring_view key, bool isFolder) const
+{
+    std::wstring path = folder;
+    path += key;
+    if (isEncrypted && !isFolder)
+        path += containerExtension;
+    return path;
+}
+
+bool Tree::lacks(std::wstring const& path, bool isFolder) const
+{
+    ItemVersion const now = ItemVersion::at(path);
+    bool const isOtherKind = now.kind == (isFolder ? ItemKind::file : ItemKind::folder);
+    return (!now || isOtherKind) && !passesThroughLink(folder, path);
+}
+
+bool Tree::isAsKnown(std::wstring const& path, ItemVersion const& now) const
+{
+    if (SyncObject const* const change = changeOf(path))
+        return now.time.tv_sec <= change->timestamp;
+    auto const state = states.find(path);
+    return state != states.end() && now.time.tv_sec <= recordedTime(state->second);
+}
+
+SyncObject const* Tree::changeOf(std::wstring const& path) const
+{
+    auto const change = changes.find(keyBelow(folder, path, false));
+    bool const isFound = change != changes.end() && !change->second.deletion && change->second.fullPath == path;
+    return isFound ? &change->second : nullptr;
+}
+
+} // namespace Daxel

@@ -1,0 +1,38 @@
+// One side of the pair, as the steps of a cycle work on it.
+
+#pragma once
+
+#include "engine/state_files.h"
+#include "engine/sync_object.h"
+#include "support/disk_items.h"
+
+#include <map>
+#include <string>
+#include <string_view>
+
+namespace Daxel {
+
+// Key, as keyBelow makes it, to the change that a scan found there.
+using SyncList = std::map<std::wstring, SyncObject>;
+
+struct Tree {
+    std::wstring const& folder;
+    SyncList& changes;
+    StateList& states;
+    bool isEncrypted;
+
+    std::wstring pathFor(std::wstring_view key, bool isFolder) const;
+
+    // Whether the item was deleted. A link in its place, or in place of a folder above it, leads out of the pair: what
+    // is behind it may only be out of reach.
+    bool lacks(std::wstring const& path, bool isFolder) const;
+
+    // Nobody has saved the file since a scan, or else the last cycle, saw it. Only such a one may be replaced or
+    // deleted; the others wait for the next scan.
+    bool isAsKnown(std::wstring const& path, ItemVersion const& now) const;
+
+    // What the scans found out about a file that is there: null when it hasn't changed.
+    SyncObject const* changeOf(std::wstring const& path) const;
+};
+
+} // namespace Daxel

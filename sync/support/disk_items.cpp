@@ -1,0 +1,93 @@
+#include "support/disk_items.h"
+
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <boost/filesystem/exception.hpp>
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+namespace Daxel {
+
+namespace {
+
+ItemVersion versionFrom(struct stat const& status)
+{
+    ItemKind const kind = S_ISREG(status.st_mode)   ? ItemKind::file
+                          : S_ISDIR(status.st_mode) ? ItemKind::folder
+                          : S_ISLNK(status.st_mode) ? ItemKind::link
+                                                    : ItemKind::other;
+    return {kind, status.st_mtim, static_cast<std::uintmax_t>(status.st_size)};
+}
+
+[[noreturn]] void fail(char const* what, std::string const& path, int error)
+{
+    throw boost::filesystem::filesystem_error(what, path, {error, boost::system::system_category()});
+}
+
+// A name that is too long can't be there either.
+bool saysMissing(int error)
+{
+    return error == ENOENT || error == ENOTDIR || error == ENAMETOOLONG;
+}
+
+} // namespace
+
+ItemVersion ItemVersion::at(std::string const& path)
+{
+    struct stat status;
+    if (lstat(path.c_str(), &status) == 0)
+        return versionFrom(status);
+    if (!saysMissing(errno))
+        fail("Could not examine", path, errno);
+    return {};
+}
+
+ItemVersion ItemVersion::at(std::wstring_view path)
+{
+    return at(nativeFromWide(path));
+}
+
+bool operator==(ItemVersion const& a, ItemVersion const& b)
+{
+    return a.kind == b.kind && a.time.tv_sec == b.time.tv_sec && a.time.tv_nsec == b.time.tv_nsec && a.size == b.size;
+}
+
+FolderListing::FolderListing(std::string const& folder) : folder_(folder), handle_(opendir(folder.c_str()))
+{
+    if (!handle_)
+        fail("Could not list", folder, errno);
+}
+
+FolderListing::FolderListing(FolderListing const& parent, std::string const& name)
+    : folder_(parent.folder_ + '/' + name)
+{
+    int const descriptor = openat(parent.descriptor(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (descriptor >= 0)
+        handle_.reset(fdopendir(descriptor));
+    if (!handle_)
+        fail("Could not list", folder_, errno);
+}
+
+std::optional<FolderListing::Entry> FolderListing::next()
+{
+    for (;;) {
+        errno = 0;
+        dirent const* const entry = readdir(handle_.get());
+        if (!entry && errno != 0)
+            fail("Could not list", folder_, errno);
+        if (!entry)
+            return std::nullopt;
+        std::string_view const name = entry->d_name;
+        if (name == "." || name == "..")
+            continue;
+        struct stat status;
+        if (fstatat(descriptor(), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0)
+            return Entry{name, versionFrom(status)};
+        if (!saysMissing(errno)) // it may have gone since the folder was read
+            fail("Could not examine", folder_ + '/' + entry->d_name, errno);
+    }
+}
+
+} // namespace Daxel

@@ -1,0 +1,56 @@
+// What lies on the disk, seen without following links.
+
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+#include <dirent.h>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace Daxel {
+
+enum class ItemKind { none, file, folder, link, other };
+
+// What lay at a path at one moment. Two equal ones mean that nobody saved there in between.
+struct ItemVersion {
+    ItemKind kind = ItemKind::none;
+    timespec time{};
+    std::uintmax_t size = 0;
+
+    // Throws a boost::filesystem::filesystem_error when the disk can't tell.
+    static ItemVersion at(std::string const& path);
+    static ItemVersion at(std::wstring_view path);
+
+    explicit operator bool() const { return kind != ItemKind::none; }
+    friend bool operator==(ItemVersion const& a, ItemVersion const& b);
+};
+
+// The entries of one folder in the disk's own order, with one question to the disk for each.
+class FolderListing {
+public:
+    struct Entry {
+        std::string_view name; // until the next call
+        ItemVersion version;
+    };
+
+    // All of these throw a boost::filesystem::filesystem_error.
+    explicit FolderListing(std::string const& folder);
+    // A folder directly in another, even if somebody has put a link to a third one in its place.
+    FolderListing(FolderListing const& parent, std::string const& name);
+    std::optional<Entry> next();
+
+    int descriptor() const { return dirfd(handle_.get()); }
+
+private:
+    struct Closer {
+        void operator()(DIR* handle) const { closedir(handle); }
+    };
+
+    std::string const folder_;
+    std::unique_ptr<DIR, Closer> handle_;
+};
+
+} // namespace Daxel

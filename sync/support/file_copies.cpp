@@ -1,0 +1,45 @@
+#include "support/file_copies.h"
+
+#include <Brimcore/foundation/replace_file.h>
+
+#include <boost/filesystem/operations.hpp>
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+namespace Daxel {
+
+namespace {
+
+[[noreturn]] void fail(char const* what, boost::filesystem::path const& from, boost::filesystem::path const& to,
+                       std::error_code const& error)
+{
+    throw boost::filesystem::filesystem_error(what, from, to, {error.value(), boost::system::system_category()});
+}
+
+} // namespace
+
+bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sourceBefore,
+                 boost::filesystem::path const& target, ItemVersion const& targetBefore)
+{
+    timespec const times[] = {{0, UTIME_OMIT}, sourceBefore.time};
+    if (utimensat(AT_FDCWD, finished.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0)
+        fail("Could not set the time", finished, target, {errno, std::generic_category()});
+    bool isUnchanged = true;
+    std::error_code const error =
+        replaceFile(finished.native(), target.native(), {.replace = bool(targetBefore), .keepMode = true},
+                    [&] { return isUnchanged = ItemVersion::at(target.native()) == targetBefore; });
+    if (error && isUnchanged && error != std::errc::file_exists)
+        fail("Could not replace", finished, target, error);
+    return !error;
+}
+
+void moveWithoutReplacing(boost::filesystem::path const& from, boost::filesystem::path const& to)
+{
+    boost::filesystem::create_directories(to.parent_path());
+    if (std::error_code const error = replaceFile(from.native(), to.native(), {.replace = false}))
+        fail("Could not move", from, to, error);
+}
+
+} // namespace Daxel

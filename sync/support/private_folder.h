@@ -1,0 +1,24 @@
+// A folder for plain copies on their way: nobody else may read them, and nothing of them stays.
+
+#pragma once
+
+#include <boost/filesystem/path.hpp>
+
+namespace Daxel {
+
+// Its names can be computed, so somebody may have put a folder or a link there first. Throws a
+// boost::filesystem::filesystem_error when what is there can't be removed or isn't ours.
+class PrivateFolder {
+public:
+    explicit PrivateFolder(boost::filesystem::path folder);
+    ~PrivateFolder();
+    PrivateFolder(PrivateFolder const&) = delete;
+    PrivateFolder& operator=(PrivateFolder const&) = delete;
+
+    boost::filesystem::path const& path() const { return folder_; }
+
+private:
+    boost::filesystem::path const folder_;
+};
+
+} // namespace Daxel

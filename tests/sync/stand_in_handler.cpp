@@ -1,0 +1,94 @@
+#include "stand_in_handler.h"
+
+#include "support/clock.h"
+#include "support/file_copies.h"
+#include "support/path_relations.h"
+
+#include <boost/filesystem/fstream.hpp>
+#include <boost/filesystem/operations.hpp>
+
+#include <iterator>
+
+namespace Daxel {
+
+StandInHandler::StandInHandler(std::wstring inside, std::wstring outside, unsigned seed)
+    : inside_(std::move(inside)), outside_(std::move(outside)), random_(seed)
+{
+}
+
+bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem::path destination)
+{
+    boost::filesystem::path const target = handleExtension(destination.wstring());
+    boost::filesystem::create_directories(target.parent_path());
+    ItemVersion const sourceBefore = ItemVersion::at(source.native()), targetBefore = ItemVersion::at(target.native());
+
+    boost::filesystem::ifstream in(source, std::ios::binary);
+    if (!in)
+        return false;
+    std::string const content{std::istreambuf_iterator<char>(in), {}};
+    if (duringCopy && !duringCopy(source))
+        return false;
+
+    boost::filesystem::path const finished = target.parent_path() / ".daxel.stand-in.akf";
+    boost::filesystem::ofstream(finished, std::ios::binary)
+        << (liesIn(inside_, source.wstring()) ? containerOf(content, random_) : textIn(content));
+    bool const isDelivered = deliverCopy(finished, sourceBefore, target, targetBefore);
+    boost::filesystem::remove(finished);
+    if (afterCopy)
+        afterCopy();
+    return isDelivered;
+}
+
+bool StandInHandler::copyDir(boost::filesystem::path, boost::filesystem::path destination)
+{
+    boost::filesystem::create_directories(destination);
+    return true;
+}
+
+std::vector<std::wstring> StandInHandler::conflictCopy(std::wstring& a, std::wstring& b)
+{
+    std::wstring const suffix = L"." + std::to_wstring(Clock::now()) + L".daxel_conflict";
+    if (!copyFile(a, b + suffix))
+        return {};
+    if (copyFile(b, a + suffix))
+        return {a + suffix, b + suffix};
+    boost::filesystem::remove(handleExtension(b + suffix));
+    return {};
+}
+
+std::wstring StandInHandler::handleExtension(std::wstring path)
+{
+    if (boost::filesystem::is_directory(path))
+        return path;
+    bool const hasExtension = path.ends_with(containerExtension);
+    if (liesIn(outside_, path))
+        return hasExtension ? path : addExtension(path);
+    return hasExtension ? removeExtension(path) : path;
+}
+
+std::wstring StandInHandler::addExtension(std::wstring path)
+{
+    return path.append(containerExtension);
+}
+
+std::wstring StandInHandler::removeExtension(std::wstring path)
+{
+    return path.erase(path.rfind(containerExtension), containerExtension.size());
+}
+
+bool StandInHandler::mayRename(std::wstring from, std::wstring to)
+{
+    return !allowRename || allowRename(from, to);
+}
+
+std::string StandInHandler::containerOf(std::string_view text, std::mt19937& random)
+{
+    return std::to_string(random()).append("\n").append(text);
+}
+
+std::string StandInHandler::textIn(std::string_view container)
+{
+    return std::string(container.substr(container.find('\n') + 1));
+}
+
+} // namespace Daxel

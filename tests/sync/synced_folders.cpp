@@ -1,0 +1,133 @@
+#include "synced_folders.h"
+
+#include "support/clock.h"
+
+#include <fcntl.h>
+#include <fstream>
+#include <sys/stat.h>
+
+namespace Daxel {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+fs::path newFolder()
+{
+    std::string name = (fs::temp_directory_path() / "sync_test_XXXXXX").native();
+    if (!mkdtemp(name.data()))
+        throw std::runtime_error("No temporary folder");
+    return name;
+}
+
+std::map<std::string, std::string> treeBelow(fs::path const& root, bool isEncrypted)
+{
+    std::map<std::string, std::string> tree;
+    for (fs::directory_entry const& entry : fs::recursive_directory_iterator(root)) {
+        std::string name = entry.path().lexically_relative(root).native();
+        if (entry.path().filename() == ".rid")
+            continue;
+        if (entry.is_directory())
+            tree[name + '/'];
+        else if (isEncrypted)
+            tree[name.substr(0, name.rfind(".daxel"))] = StandInHandler::textIn(contentOf(entry.path()));
+        else
+            tree[name] = contentOf(entry.path());
+    }
+    return tree;
+}
+
+} // namespace
+
+SyncedFolders::SyncedFolders() : top(newFolder()), inside(top / "in"), outside(top / "out"), state(top / "state")
+{
+    for (fs::path const& folder : {inside, outside, state})
+        fs::create_directory(folder);
+    Clock::now = [this] { return now; };
+    Clock::sleep = [](auto) {};
+    start();
+}
+
+SyncedFolders::~SyncedFolders()
+{
+    fs::remove_all(top);
+}
+
+void SyncedFolders::start()
+{
+    pair = std::make_unique<SyncPair>();
+    handler = new StandInHandler(inside.wstring(), outside.wstring());
+    pair->setSyncCopyHandler(handler);
+    pair->setStatePath(state.wstring());
+    pair->setSourceFolder(inside.wstring());
+    pair->setDestFolder(outside.wstring());
+    pair->setTempFolder((top / "temp").wstring());
+    pair->initState();
+}
+
+void SyncedFolders::cycle()
+{
+    ++now;
+    pair->syncCycle();
+}
+
+void SyncedFolders::savePlain(std::string const& name, std::string const& text)
+{
+    save(inside / name, text);
+}
+
+void SyncedFolders::saveContainer(std::string const& name, std::string const& text)
+{
+    save(outside / (name + ".daxel"), StandInHandler::containerOf(text, random_));
+}
+
+std::optional<std::string> SyncedFolders::plain(std::string const& name) const
+{
+    fs::path const file = inside / name;
+    return fs::exists(file) ? std::optional(contentOf(file)) : std::nullopt;
+}
+
+std::optional<std::string> SyncedFolders::container(std::string const& name) const
+{
+    fs::path const file = outside / (name + ".daxel");
+    return fs::exists(file) ? std::optional(StandInHandler::textIn(contentOf(file))) : std::nullopt;
+}
+
+std::map<std::string, std::string> SyncedFolders::plainTree() const
+{
+    return treeBelow(inside, false);
+}
+
+std::map<std::string, std::string> SyncedFolders::encryptedTree() const
+{
+    return treeBelow(outside, true);
+}
+
+std::multiset<std::wstring> SyncedFolders::messages() const
+{
+    std::multiset<std::wstring> texts;
+    for (auto const& notification : pair->notifications)
+        texts.insert(notification[1]);
+    return texts;
+}
+
+void SyncedFolders::save(fs::path const& file, std::string const& content)
+{
+    fs::create_directories(file.parent_path());
+    std::ofstream(file, std::ios::binary) << content;
+    setTime(file, now);
+}
+
+std::string contentOf(fs::path const& file)
+{
+    std::ifstream stream(file, std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+void setTime(fs::path const& path, std::time_t time)
+{
+    timespec const times[] = {{time, 0}, {time, 0}};
+    utimensat(AT_FDCWD, path.c_str(), times, 0);
+}
+
+} // namespace Daxel
