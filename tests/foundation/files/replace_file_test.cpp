@@ -72,6 +72,18 @@ TEST_P(ReplaceFile, EveryFailureLeavesBothFilesAlone)
 INSTANTIATE_TEST_SUITE_P(FileSystems, ReplaceFile, testing::Values("/tmp", "/dev/shm"),
                          [](auto const& row) { return row.index == 0 ? "OneFileSystem" : "TwoFileSystems"; });
 
+TEST(ReplaceFileWithAFolder, MovesItAsLongAsItStaysOnItsFileSystem)
+{
+    TemporaryFolder const folder("/tmp"), memory("/dev/shm");
+    fs::create_directories(folder / "a/b");
+    EXPECT_EQ(replaceFile(folder / "a", folder / "c", {.replace = false}), std::error_code());
+    EXPECT_TRUE(fs::exists(folder / "c/b"));
+    if (replaceFile(folder / "c", memory / "c"))
+        EXPECT_TRUE(fs::exists(folder / "c/b"));
+    else
+        EXPECT_TRUE(fs::exists(memory / "c/b"));
+}
+
 // A limit on the size of files stops the copy half-way, as a full disk does.
 TEST(ReplaceFileAcrossFileSystems, AFullDiskLeavesTheOldFile)
 {

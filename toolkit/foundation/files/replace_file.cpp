@@ -136,8 +136,6 @@ std::error_code replaceFile(fs::path const& source, fs::path const& target, Repl
     struct stat status, folderStatus, replaced;
     if (!finished || ::fstat(finished.number(), &status) != 0 || ::stat(folderOf(target).c_str(), &folderStatus) != 0)
         return lastError();
-    if (!S_ISREG(status.st_mode))
-        return std::make_error_code(std::errc::invalid_argument);
 
     if (options.keepMode && ::lstat(target.c_str(), &replaced) == 0 && S_ISREG(replaced.st_mode)) {
         if (std::error_code const error = setMode(finished, replaced.st_mode))
@@ -153,6 +151,8 @@ std::error_code replaceFile(fs::path const& source, fs::path const& target, Repl
         if (error != std::errc::cross_device_link) // two mounts of one file system
             return error;
     }
+    if (!S_ISREG(status.st_mode))
+        return std::make_error_code(std::errc::cross_device_link);
 
     fs::path copy;
     Descriptor const beside(openBeside(target, copy, 0600));
