@@ -1,8 +1,12 @@
 // Turns the plain files of the inside folder into encrypted containers in the outside folder, and back.
+//
+// A container is a ZIP archive that holds the file, encrypted under a password of its own, and in the clear the asset
+// entry: that password once more, wrapped under the key of each asset whose participants may open the container.
 
 #pragma once
 
 #include "container/key_not_found_callback.h"
+#include "container/secret_string.h"
 #include "engine/copy_handler_interface.h"
 
 #include <boost/filesystem/path.hpp>
@@ -26,65 +30,85 @@ public:
     bool mayRename(std::wstring from, std::wstring to) override;
 
     // Folders and names.
-    void setInsideFolder(std::wstring folder);
-    void setOutsideFolder(std::wstring folder);
-    void setTempFolder(std::wstring folder);
-    bool isInsideFolder(std::wstring path);
-    bool isOutsideFolder(std::wstring path);
-    bool isTempFolder(std::wstring path);
-    bool hasExtension(boost::filesystem::path path);
-    std::wstring genTempPath(std::wstring path);
-    std::wstring genTempPathMetadata(std::wstring path);
+    void setInsideFolder(std::wstring const& folder);
+    void setOutsideFolder(std::wstring const& folder);
+    void setTempFolder(std::wstring const& folder);
+    bool isInsideFolder(std::wstring const& path) const;
+    bool isOutsideFolder(std::wstring const& path) const;
+    bool isTempFolder(std::wstring const& path) const;
+    static bool hasExtension(std::wstring const& path);
+    std::wstring genTempPath(std::wstring const& path) const;
+    std::wstring genTempPathMetadata(std::wstring const& path) const;
 
     void setCompressionFlag(int flag) { compressFlag = flag; }
     int compressionFlag() const { return compressFlag; }
 
     // Copies.
-    bool copyEncrypt(boost::filesystem::path source, boost::filesystem::path destination);
-    bool copyDecrypt(boost::filesystem::path source, boost::filesystem::path destination);
-    void moveInside(boost::filesystem::path source);
-    void genArchivePassword(std::string& password);
-    std::string encryptArchivePassword(std::string& password, std::string& assetKey);
+    bool copyEncrypt(boost::filesystem::path const& source, boost::filesystem::path const& destination);
+    bool copyDecrypt(boost::filesystem::path const& source, boost::filesystem::path const& destination);
+    // Takes a plain file that strayed into the outside folder to its place in the inside folder.
+    void moveInside(boost::filesystem::path const& source);
+    // Empty when there are no random bytes to be had.
+    static void genArchivePassword(std::string& password);
+    // Empty on failure.
+    static std::string encryptArchivePassword(std::string& password, std::string& assetKey);
 
-    // Shares.
-    bool isDaxelShare(boost::filesystem::path path);
-    void test_isDaxelShare();
+    // Shares: the folders directly in the outside folder that hold a marker. Their files never fall back to the default
+    // asset, whose key the other participants lack.
+    bool isDaxelShare(std::wstring const& path) const;
+    void test_isDaxelShare() const;
 
-    // Asset keys. A reference is the asset's id, ":" and the key's number.
-    void setAssetKey(std::string assetId, int sequence, std::string& key, std::wstring insidePath);
-    void removeAssetKey(std::string assetId, int sequence, std::wstring insidePath);
+    // Asset keys. A reference is the asset's id, ":" and the key's number. Without a folder the asset becomes the
+    // default.
+    void setAssetKey(std::string const& assetId, int sequence, std::string const& key, std::wstring const& folder);
+    void removeAssetKey(std::string const& assetId, int sequence, std::wstring const& folder);
     void clearAssets();
-    void dumpAssets();
+    void dumpAssets() const;
     void cb_registerKeyNotFound(KeyNotFoundCallback callback);
-    bool getPasswordForAsset(std::string reference, std::string& key);
-    std::string getAssetForPath(boost::filesystem::path path);
-    std::string removeSequence(std::string reference);
-    int getSequence(std::string reference);
-    std::wstring charToWstring(char const* text);
+    bool getPasswordForAsset(std::string const& reference, std::string& key) const;
+    // Empty when the path has no asset.
+    std::string getAssetForPath(boost::filesystem::path const& path) const;
+    static std::string removeSequence(std::string const& reference);
+    static int getSequence(std::string const& reference);
+    static std::wstring charToWstring(char const* text);
+
+    // What an asset entry gives away to the keys that are known.
+    struct ArchiveAccess {
+        std::vector<std::string> assets; // references, up to the first whose key is known
+        SecretString password;           // empty when none is
+    };
 
     // The asset entry of a container.
-    bool writeAssetFile(boost::filesystem::path file, std::string reference, std::string wrappedPassword);
-    bool writeFile(std::wstring file, char* text);
-    void getZipMetaJSON(boost::filesystem::path container, boost::property_tree::ptree& entry);
-    std::vector<std::string> getPasswordFromMeta(boost::filesystem::path container);
-    std::vector<std::string> getPasswordFromMeta(boost::property_tree::ptree& entry);
-    void getArchivePassword(std::wstring container, std::string& password);
+    static bool writeAssetFile(boost::filesystem::path const& file, std::string const& reference,
+                               std::string const& wrappedPassword);
+    static bool writeFile(boost::filesystem::path const& file, std::string const& text);
+    // Leaves the entry as it is when the container has none that can be read.
+    void getZipMetaJSON(boost::filesystem::path const& container, boost::property_tree::ptree& entry) const;
+    ArchiveAccess getPasswordFromMeta(boost::filesystem::path const& container) const;
+    ArchiveAccess getPasswordFromMeta(boost::property_tree::ptree const& entry) const;
+    // Empties the password when there is none to be had.
+    void getArchivePassword(boost::filesystem::path const& container, std::string& password) const;
 
-    // Re-keying.
-    int changeAssetKey(std::wstring folder, std::string assetId, int sequence, std::string key);
-    bool insertAssetsIntoDaxel(boost::filesystem::path container, std::map<std::string, std::string> assets,
+    // Re-keying: how many containers below the folder now open with this key alone; -1 when that isn't a folder, or
+    // lies in the inside folder.
+    int changeAssetKey(std::wstring const& folder, std::string const& assetId, int sequence, std::string const& key);
+    // Takes references and their keys. Adds them to the assets of the container, or replaces those.
+    bool insertAssetsIntoDaxel(boost::filesystem::path const& container, std::map<std::string, std::string> assets,
                                bool replace);
-    bool insertAssetsIntoDaxel(std::wstring container, std::map<std::string, std::string>& assets, bool replace);
 
-    std::map<std::wstring, std::vector<std::string>> assetPathToId;
-    std::map<std::string, std::string> assetIdToKey; // masked
-    std::vector<int> defaultSequences;
+    std::map<std::wstring, std::vector<std::string>> assetPathToId; // the last reference is the one in use
+    std::map<std::string, std::string> assetIdToKey;                // masked
+    std::vector<int> defaultSequences;                              // ascending
     std::string assetDefault;
     bool cbRegistered = false;
     KeyNotFoundCallback keyNotFoundCallback = nullptr;
     std::wstring insideFolder, outsideFolder;
     boost::filesystem::path tempFolder;
     int compressFlag = 0;
+
+private:
+    std::wstring folderKey(std::wstring const& folder) const;
+    bool askForKey(std::string const& reference, SecretString& key);
 };
 
 } // namespace Daxel

@@ -5,8 +5,6 @@
 #include "support/clock.h"
 #include "support/path_relations.h"
 
-#include <boost/filesystem/operations.hpp>
-
 #include <algorithm>
 
 namespace Daxel {
@@ -18,14 +16,6 @@ constexpr int scanPauseEvery = 500;
 
 constexpr int lastSourcePass = 5;
 constexpr int lastDestPass = 2;
-
-std::wstring absoluteFolder(std::wstring const& folder)
-{
-    std::wstring path = boost::filesystem::absolute(folder).wstring();
-    while (path.size() > 1 && path.ends_with(L'/'))
-        path.pop_back();
-    return path;
-}
 
 } // namespace
 

@@ -2,9 +2,24 @@
 
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <boost/filesystem/operations.hpp>
+
 #include <sys/stat.h>
 
 namespace Daxel {
+
+std::wstring absolutePath(std::wstring const& path)
+{
+    return path.starts_with(L'/') ? path : boost::filesystem::absolute(path).wstring();
+}
+
+std::wstring absoluteFolder(std::wstring const& folder)
+{
+    std::wstring path = absolutePath(folder);
+    while (path.size() > 1 && path.ends_with(L'/'))
+        path.pop_back();
+    return path;
+}
 
 bool liesIn(std::wstring_view folder, std::wstring_view path)
 {

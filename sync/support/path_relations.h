@@ -1,4 +1,4 @@
-// How paths lie to each other. But for passesThroughLink, these never ask the disk.
+// How paths lie to each other. But for passesThroughLink, these never look at the disk.
 
 #pragma once
 
@@ -8,6 +8,11 @@
 namespace Daxel {
 
 inline constexpr std::wstring_view containerExtension = L".daxel";
+
+// Below the current directory when it's relative. Nothing else is resolved.
+std::wstring absolutePath(std::wstring const& path);
+// Without a slash at the end.
+std::wstring absoluteFolder(std::wstring const& folder);
 
 // The folder itself or something below it. An unset folder holds nothing.
 bool liesIn(std::wstring_view folder, std::wstring_view path);

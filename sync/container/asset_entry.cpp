@@ -1,0 +1,147 @@
+#include "container/asset_entry.h"
+
+#include "container/crypto_copy_handler.h"
+#include "container/crypto_helper.h"
+#include "container/handler_log.h"
+#include "container/one_file_zip.h"
+
+#include <boost/filesystem/fstream.hpp>
+#include <boost/property_tree/json_parser.hpp>
+
+#include <sstream>
+
+namespace Daxel {
+
+namespace {
+
+constexpr int maxNesting = 16;
+
+bool isNestedTooDeeply(std::string_view text)
+{
+    int depth = 0;
+    bool isInString = false;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        char const c = text[i];
+        if (c == '"')
+            isInString = !isInString;
+        else if (isInString)
+            i += c == '\\';
+        else if (c == '[' || c == '{')
+            ++depth;
+        else if (c == ']' || c == '}')
+            --depth;
+        if (depth > maxNesting)
+            return true;
+    }
+    return false;
+}
+
+std::string jsonText(std::string_view text)
+{
+    std::string escaped;
+    for (char const c : text) {
+        if (static_cast<unsigned char>(c) < ' ') {
+            std::string code;
+            CryptoHelper::charToHex(reinterpret_cast<unsigned char const*>(&c), 1, code);
+            escaped += "\\u00" + code;
+            continue;
+        }
+        if (c == '"' || c == '\\')
+            escaped += '\\';
+        escaped += c;
+    }
+    return escaped;
+}
+
+// Leaves the password empty when the text can't have been wrapped by anybody.
+void unwrapPassword(std::string const& wrapped, std::string& key, std::string& password)
+{
+    constexpr int vectorAndOneBlock = 32;
+    int size = 0;
+    AllocatedBytes const bytes(CryptoHelper::hexToChar(wrapped, &size));
+    if (size < vectorAndOneBlock || size % 16 != 0)
+        return;
+    AllocatedBytes const plain(CryptoHelper::decryptBufferAES(bytes.get(), key, &size));
+    password.assign(plain.get(), plain.get() + size);
+    explicit_bzero(plain.get(), size);
+}
+
+} // namespace
+
+bool parseAssetEntry(std::string const& text, boost::property_tree::ptree& entry)
+{
+    if (isNestedTooDeeply(text))
+        return false;
+    try {
+        std::istringstream stream(text);
+        read_json(stream, entry);
+        return true;
+    } catch (boost::property_tree::json_parser_error const& error) {
+        COPYHANDLER_DEBUG("parseAssetEntry() %s", error.what());
+        return false;
+    }
+}
+
+bool CryptoSyncCopyHandler::writeAssetFile(boost::filesystem::path const& file, std::string const& reference,
+                                           std::string const& wrappedPassword)
+{
+    return writeFile(file, R"({"assets":[{")" + jsonText(reference) + R"(":")" + wrappedPassword + R"("}]})");
+}
+
+bool CryptoSyncCopyHandler::writeFile(boost::filesystem::path const& file, std::string const& text)
+{
+    COPYHANDLER_DEBUG("writeFile() %s", file.c_str());
+    boost::filesystem::ofstream stream(file, std::ios::binary);
+    stream << text;
+    stream.close();
+    return stream.good();
+}
+
+void CryptoSyncCopyHandler::getZipMetaJSON(boost::filesystem::path const& container,
+                                           boost::property_tree::ptree& entry) const
+{
+    char* text = nullptr;
+    int const status = get_zip_meta_w(container.wstring().c_str(), charToWstring(assetEntryName).c_str(),
+                                      tempFolder.wstring().c_str(), &text);
+    std::unique_ptr<char, FreeMemory> const owner(text);
+    if (status == 0)
+        parseAssetEntry(text, entry);
+    else
+        COPYHANDLER_DEBUG("getZipMetaJSON() status %d", status);
+}
+
+CryptoSyncCopyHandler::ArchiveAccess
+CryptoSyncCopyHandler::getPasswordFromMeta(boost::filesystem::path const& container) const
+{
+    boost::property_tree::ptree entry;
+    getZipMetaJSON(container, entry);
+    return getPasswordFromMeta(entry);
+}
+
+CryptoSyncCopyHandler::ArchiveAccess
+CryptoSyncCopyHandler::getPasswordFromMeta(boost::property_tree::ptree const& entry) const
+{
+    ArchiveAccess access;
+    auto const assets = entry.get_child_optional("assets");
+    if (!assets)
+        return access;
+    for (auto const& [name, asset] : *assets) {
+        if (asset.empty() || asset.front().first.empty())
+            continue;
+        auto const& [reference, wrapped] = asset.front();
+        access.assets.push_back(reference);
+        SecretString key;
+        if (getPasswordForAsset(reference, key)) {
+            unwrapPassword(wrapped.data(), key, access.password);
+            break;
+        }
+    }
+    return access;
+}
+
+void CryptoSyncCopyHandler::getArchivePassword(boost::filesystem::path const& container, std::string& password) const
+{
+    password = getPasswordFromMeta(container).password;
+}
+
+} // namespace Daxel

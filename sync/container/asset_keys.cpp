@@ -1,0 +1,190 @@
+#include "container/crypto_copy_handler.h"
+#include "container/crypto_helper.h"
+#include "container/handler_log.h"
+#include "support/path_relations.h"
+
+#include <boost/filesystem/operations.hpp>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstring>
+#include <stdexcept>
+
+namespace Daxel {
+
+namespace {
+
+// Keeps keys from lying in memory as they are. Works in both directions.
+void mask(unsigned char* bytes, std::size_t size)
+{
+    static std::array<unsigned char, 33> const pattern = [] {
+        std::array<unsigned char, 33> drawn;
+        unsigned char* random = nullptr;
+        if (!CryptoHelper::genRandomBuffer(&random, drawn.size()))
+            throw std::runtime_error("No random bytes");
+        std::copy_n(AllocatedBytes(random).get(), drawn.size(), drawn.begin());
+        return drawn;
+    }();
+    for (std::size_t i = 0; i < size; ++i)
+        bytes[i] ^= pattern[i % pattern.size()];
+}
+
+std::string referenceTo(std::string const& assetId, int sequence)
+{
+    return assetId + ':' + std::to_string(sequence);
+}
+
+struct HostAnswer {
+    int result = 1;
+    char* key = nullptr;
+    char* folder = nullptr;
+
+    ~HostAnswer()
+    {
+        if (key)
+            explicit_bzero(key, std::strlen(key));
+        if (result == 0) {
+            std::free(key);
+            std::free(folder);
+        }
+    }
+};
+
+} // namespace
+
+void CryptoSyncCopyHandler::setAssetKey(std::string const& assetId, int sequence, std::string const& key,
+                                        std::wstring const& folder)
+{
+    std::string const reference = referenceTo(assetId, sequence);
+    COPYHANDLER_DEBUG("setAssetKey() assetId with sequence = %s", reference.c_str());
+    if (folder.empty()) {
+        if (removeSequence(assetDefault) != assetId)
+            defaultSequences.clear();
+        defaultSequences.insert(std::ranges::upper_bound(defaultSequences, sequence), sequence);
+        assetDefault = referenceTo(assetId, defaultSequences.back());
+    } else {
+        std::wstring const path = folderKey(folder);
+        COPYHANDLER_DEBUG("setAssetKey() insidePath=%s", nativeFromWide(path).c_str());
+        std::vector<std::string>& references = assetPathToId[path];
+        if (std::ranges::find(references, reference) == references.end())
+            references.push_back(reference);
+        else
+            COPYHANDLER_DEBUG("setAssetKey() assetID:seq already known %s", reference.c_str());
+    }
+    std::string masked = key;
+    auto* const bytes = reinterpret_cast<unsigned char*>(masked.data());
+    mask(bytes, masked.size());
+    CryptoHelper::charToHex(bytes, static_cast<int>(masked.size()), assetIdToKey[reference]);
+}
+
+void CryptoSyncCopyHandler::removeAssetKey(std::string const& assetId, int sequence, std::wstring const& folder)
+{
+    std::string const reference = referenceTo(assetId, sequence);
+    COPYHANDLER_DEBUG("removeAssetKey() %s", reference.c_str());
+    if (!folder.empty())
+        assetPathToId.erase(folderKey(folder));
+    assetIdToKey.erase(reference);
+    if (reference != assetDefault)
+        return;
+    auto const known = std::ranges::find(defaultSequences, sequence);
+    if (known != defaultSequences.end())
+        defaultSequences.erase(known);
+    assetDefault = referenceTo(assetId, defaultSequences.empty() ? 0 : std::max(defaultSequences.back(), 0));
+    COPYHANDLER_DEBUG("removeAssetKey() new default %s", assetDefault.c_str());
+}
+
+void CryptoSyncCopyHandler::clearAssets()
+{
+    assetPathToId.clear();
+    assetIdToKey.clear();
+}
+
+void CryptoSyncCopyHandler::dumpAssets() const
+{
+    for (auto const& [reference, key] : assetIdToKey)
+        std::puts(reference.c_str());
+    std::puts("path to asset:");
+    for (auto const& [folder, references] : assetPathToId)
+        std::puts(nativeFromWide(folder).c_str());
+}
+
+void CryptoSyncCopyHandler::cb_registerKeyNotFound(KeyNotFoundCallback callback)
+{
+    keyNotFoundCallback = callback;
+    cbRegistered = callback != nullptr;
+}
+
+bool CryptoSyncCopyHandler::askForKey(std::string const& reference, SecretString& key)
+{
+    HostAnswer answer;
+    char const* text = reference.c_str();
+    answer.result = keyNotFoundCallback(&text, static_cast<int>(reference.size()), &answer.key, &answer.folder);
+    if (!answer.key || !*answer.key)
+        return false;
+    key.assign(answer.key);
+    // A container without an asset must not decide what new files are encrypted with.
+    if (!reference.empty())
+        setAssetKey(removeSequence(reference), getSequence(reference), key, charToWstring(answer.folder));
+    return true;
+}
+
+bool CryptoSyncCopyHandler::getPasswordForAsset(std::string const& reference, std::string& key) const
+{
+    auto const known = assetIdToKey.find(reference);
+    if (known == assetIdToKey.end())
+        return false;
+    int size = 0;
+    AllocatedBytes const bytes(CryptoHelper::hexToChar(known->second, &size));
+    mask(bytes.get(), size);
+    key.assign(bytes.get(), bytes.get() + size);
+    explicit_bzero(bytes.get(), size);
+    return true;
+}
+
+std::string CryptoSyncCopyHandler::getAssetForPath(boost::filesystem::path const& path) const
+{
+    if (!exists(path))
+        return {};
+    std::wstring const file = absolutePath(path.wstring());
+    COPYHANDLER_DEBUG("getAssetForPath() abs1=%s", nativeFromWide(file).c_str());
+    // The deepest folder that has an asset decides.
+    for (std::size_t end = file.rfind(L'/'); end != file.npos && end != 0; end = file.rfind(L'/', end - 1)) {
+        auto const asset = assetPathToId.find(file.substr(0, end));
+        if (asset != assetPathToId.end()) {
+            COPYHANDLER_DEBUG("getAssetForPath() assetId = %s", asset->second.back().c_str());
+            return asset->second.back();
+        }
+    }
+    if (isDaxelShare(file))
+        return {};
+    COPYHANDLER_DEBUG("getAssetForPath() using me-to-me %s", assetDefault.c_str());
+    return assetDefault;
+}
+
+std::wstring CryptoSyncCopyHandler::folderKey(std::wstring const& folder) const
+{
+    std::wstring_view below = folder;
+    if (liesIn(insideFolder, folder))
+        below.remove_prefix(insideFolder.size());
+    else if (liesIn(outsideFolder, folder))
+        below.remove_prefix(outsideFolder.size());
+    return absoluteFolder(std::wstring(insideFolder).append(below.starts_with(L'/') ? L"" : L"/").append(below));
+}
+
+std::string CryptoSyncCopyHandler::removeSequence(std::string const& reference)
+{
+    return reference.substr(0, reference.rfind(':'));
+}
+
+int CryptoSyncCopyHandler::getSequence(std::string const& reference)
+{
+    return std::atoi(reference.c_str() + reference.rfind(':') + 1);
+}
+
+std::wstring CryptoSyncCopyHandler::charToWstring(char const* text)
+{
+    return text ? wideFromNative(text) : std::wstring();
+}
+
+} // namespace Daxel

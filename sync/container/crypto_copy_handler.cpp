@@ -1,0 +1,84 @@
+#include "container/crypto_copy_handler.h"
+
+#include "container/handler_log.h"
+#include "support/md5_helper.h"
+#include "support/path_relations.h"
+
+#include <boost/filesystem/operations.hpp>
+
+namespace Daxel {
+
+log4cplus::Logger const& copyHandlerLogger()
+{
+    static log4cplus::Logger const logger = Log::logger("COPYHANDLER");
+    return logger;
+}
+
+void CryptoSyncCopyHandler::setInsideFolder(std::wstring const& folder)
+{
+    insideFolder = absoluteFolder(folder);
+}
+
+void CryptoSyncCopyHandler::setOutsideFolder(std::wstring const& folder)
+{
+    outsideFolder = absoluteFolder(folder);
+}
+
+void CryptoSyncCopyHandler::setTempFolder(std::wstring const& folder)
+{
+    tempFolder = absoluteFolder(folder);
+}
+
+bool CryptoSyncCopyHandler::isInsideFolder(std::wstring const& path) const
+{
+    return liesIn(insideFolder, absolutePath(path));
+}
+
+bool CryptoSyncCopyHandler::isOutsideFolder(std::wstring const& path) const
+{
+    return liesIn(outsideFolder, absolutePath(path));
+}
+
+bool CryptoSyncCopyHandler::isTempFolder(std::wstring const& path) const
+{
+    return liesIn(tempFolder.wstring(), absolutePath(path));
+}
+
+bool CryptoSyncCopyHandler::hasExtension(std::wstring const& path)
+{
+    return path.ends_with(containerExtension);
+}
+
+std::wstring CryptoSyncCopyHandler::addExtension(std::wstring path)
+{
+    return path.append(containerExtension);
+}
+
+std::wstring CryptoSyncCopyHandler::removeExtension(std::wstring path)
+{
+    std::size_t const at = path.rfind(containerExtension);
+    return at == path.npos ? path : path.erase(at, containerExtension.size());
+}
+
+std::wstring CryptoSyncCopyHandler::handleExtension(std::wstring path)
+{
+    if (boost::filesystem::is_directory(path))
+        return path;
+    bool const isContainer = hasExtension(path);
+    // The inside folder may lie in the outside folder, and counts first.
+    if (!isInsideFolder(path) && !isTempFolder(path) && isOutsideFolder(path))
+        return isContainer ? path : addExtension(path);
+    return isContainer ? removeExtension(path) : path;
+}
+
+std::wstring CryptoSyncCopyHandler::genTempPath(std::wstring const& path) const
+{
+    return (tempFolder / Md5Helper::GetHashFromString(path)).wstring();
+}
+
+std::wstring CryptoSyncCopyHandler::genTempPathMetadata(std::wstring const& path) const
+{
+    return genTempPath(path) + L"_meta";
+}
+
+} // namespace Daxel

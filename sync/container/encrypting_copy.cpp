@@ -1,0 +1,85 @@
+#include "container/asset_entry.h"
+#include "container/crypto_copy_handler.h"
+#include "container/crypto_helper.h"
+#include "container/handler_log.h"
+#include "container/one_file_zip.h"
+#include "support/file_copies.h"
+#include "support/private_folder.h"
+
+namespace Daxel {
+
+bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
+                                        boost::filesystem::path const& destination)
+{
+    boost::filesystem::path const target = handleExtension(destination.wstring());
+    COPYHANDLER_DEBUG("copyEncrypt() destActual = %s", target.c_str());
+    ItemVersion const sourceBefore = ItemVersion::at(source.native()), targetBefore = ItemVersion::at(target.native());
+    if (sourceBefore.kind != ItemKind::file)
+        return false;
+    if (hasExtension(source.wstring())) {
+        COPYHANDLER_DEBUG("copyEncrypt() won't sync Daxel file from Inside");
+        return false;
+    }
+
+    std::string const asset = getAssetForPath(source);
+    COPYHANDLER_DEBUG("copyEncrypt() assetid = %s", asset.c_str());
+    if (asset.empty())
+        return false;
+    SecretString key;
+    if (!getPasswordForAsset(asset, key)) {
+        if (!cbRegistered)
+            return false;
+        COPYHANDLER_DEBUG("copyEncrypt() key not found, going to callback");
+        if (!askForKey(asset, key)) {
+            COPYHANDLER_DEBUG("copyEncrypt() no key found, can't encrypt for now");
+            return false;
+        }
+    }
+
+    SecretString password;
+    genArchivePassword(password);
+    std::string const wrapped = encryptArchivePassword(password, key);
+    PrivateFolder const folder(genTempPathMetadata(destination.wstring()));
+    boost::filesystem::path const entry = folder.path() / assetEntryName, container = folder.path() / "container";
+    if (wrapped.empty() || !writeAssetFile(entry, asset, wrapped))
+        return false;
+    int const status = zipenc_meta_w(source.wstring().c_str(), container.wstring().c_str(), password.c_str(),
+                                     entry.wstring().c_str(), compressFlag);
+    if (status != 0) {
+        COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
+        return false;
+    }
+    return deliverCopy(container, sourceBefore, target, targetBefore);
+}
+
+void CryptoSyncCopyHandler::genArchivePassword(std::string& password)
+{
+    constexpr int size = 32;
+    unsigned char* random = nullptr;
+    CryptoHelper::genRandomBuffer(&random, size);
+    AllocatedBytes const bytes(random);
+    password.clear();
+    if (bytes) {
+        password = base64_encode(bytes.get(), size);
+        explicit_bzero(bytes.get(), size);
+    }
+}
+
+std::string CryptoSyncCopyHandler::encryptArchivePassword(std::string& password, std::string& assetKey)
+{
+    COPYHANDLER_DEBUG("encryptArchivePassword() archPass.size() %zu", password.size());
+    if (password.empty())
+        return {};
+    int size = static_cast<int>(password.size());
+    AllocatedBytes const wrapped(
+        CryptoHelper::encryptBufferAES(reinterpret_cast<unsigned char*>(password.data()), &size, assetKey));
+    if (!wrapped) {
+        COPYHANDLER_DEBUG("encryptArchivePassword() couldn't encrypt password");
+        return {};
+    }
+    std::string hex;
+    CryptoHelper::charToHex(wrapped.get(), size, hex);
+    return hex;
+}
+
+} // namespace Daxel

@@ -1,0 +1,68 @@
+#include "container/crypto_copy_handler.h"
+#include "container/handler_log.h"
+#include "support/clock.h"
+#include "support/disk_items.h"
+#include "support/file_copies.h"
+#include "support/path_relations.h"
+
+#include <boost/filesystem/operations.hpp>
+
+#include <tuple>
+
+namespace Daxel {
+
+namespace {
+
+// For a second version of a file beside the first.
+std::wstring conflictSuffix()
+{
+    return L"." + std::to_wstring(Clock::now()) + L".daxel_conflict";
+}
+
+bool isNewer(ItemVersion const& a, ItemVersion const& b)
+{
+    return std::tie(a.time.tv_sec, a.time.tv_nsec) > std::tie(b.time.tv_sec, b.time.tv_nsec);
+}
+
+} // namespace
+
+void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
+{
+    COPYHANDLER_DEBUG("moveInside() %s", source.c_str());
+    std::wstring target = source.wstring();
+    if (!liesIn(outsideFolder, target) || liesIn(insideFolder, target))
+        return;
+    target.replace(0, outsideFolder.size(), insideFolder);
+    ItemVersion const stray = ItemVersion::at(source.native()), plain = ItemVersion::at(target);
+    if (isNewer(plain, stray))
+        moveWithoutReplacing(source, target + conflictSuffix());
+    else
+        deliverCopy(source, stray, target, plain);
+}
+
+bool CryptoSyncCopyHandler::copyDir(boost::filesystem::path, boost::filesystem::path destination)
+{
+    COPYHANDLER_DEBUG("copyDir() %s", destination.c_str());
+    create_directories(destination);
+    return true;
+}
+
+std::vector<std::wstring> CryptoSyncCopyHandler::conflictCopy(std::wstring& a, std::wstring& b)
+{
+    COPYHANDLER_DEBUG("conflictCopy() %s, %s", nativeFromWide(a).c_str(), nativeFromWide(b).c_str());
+    std::wstring const suffix = conflictSuffix();
+    std::wstring const besideA = a + suffix, besideB = b + suffix;
+    try {
+        if (!copyFile(a, besideB))
+            return {};
+        if (copyFile(b, besideA))
+            return {besideA, besideB};
+    } catch (boost::system::system_error const& error) {
+        COPYHANDLER_DEBUG("conflictCopy() %s", error.what());
+    }
+    boost::system::error_code ignored;
+    remove(boost::filesystem::path(handleExtension(besideB)), ignored);
+    return {};
+}
+
+} // namespace Daxel

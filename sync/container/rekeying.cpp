@@ -1,0 +1,113 @@
+#include "container/asset_entry.h"
+#include "container/crypto_copy_handler.h"
+#include "container/handler_log.h"
+#include "container/one_file_zip.h"
+#include "support/file_copies.h"
+#include "support/path_relations.h"
+#include "support/private_folder.h"
+
+#include <boost/filesystem/operations.hpp>
+#include <boost/property_tree/json_parser.hpp>
+
+#include <filesystem>
+#include <sstream>
+
+namespace Daxel {
+
+namespace {
+
+std::vector<std::string> containersBelow(std::string const& folder)
+{
+    std::vector<std::string> containers;
+    std::vector<std::string> folders{folder};
+    while (!folders.empty()) {
+        std::string const next = std::move(folders.back());
+        folders.pop_back();
+        try {
+            FolderListing listing(next);
+            while (auto const entry = listing.next()) {
+                std::string path = next + '/';
+                path += entry->name;
+                if (entry->version.kind == ItemKind::folder)
+                    folders.push_back(std::move(path));
+                else if (entry->version.kind == ItemKind::file && path.ends_with(".daxel"))
+                    containers.push_back(std::move(path));
+            }
+        } catch (boost::filesystem::filesystem_error const& error) {
+            COPYHANDLER_DEBUG("changeAssetKey() %s", error.what());
+        }
+    }
+    return containers;
+}
+
+} // namespace
+
+int CryptoSyncCopyHandler::changeAssetKey(std::wstring const& folder, std::string const& assetId, int sequence,
+                                          std::string const& key)
+{
+    COPYHANDLER_DEBUG("changeAssetKey() %s, %s", assetId.c_str(), nativeFromWide(folder).c_str());
+    boost::system::error_code error;
+    if (!exists(boost::filesystem::path(folder), error) || isInsideFolder(folder))
+        return -1;
+    int changed = 0;
+    // All of them first: each changed container is a new entry of its folder.
+    for (std::string const& container : containersBelow(nativeFromWide(absolutePath(folder)))) {
+        try {
+            std::map<std::string, std::string> assets;
+            assets[assetId + ':' + std::to_string(sequence)] = key;
+            changed += insertAssetsIntoDaxel(container, std::move(assets), true);
+        } catch (std::exception const& failure) {
+            COPYHANDLER_DEBUG("changeAssetKey() %s", failure.what());
+        }
+    }
+    return changed;
+}
+
+bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const& container,
+                                                  std::map<std::string, std::string> assets, bool replace)
+{
+    ItemVersion const before = ItemVersion::at(container.native());
+    boost::property_tree::ptree entry;
+    getZipMetaJSON(container, entry);
+    SecretString password(getPasswordFromMeta(entry).password);
+    if (password.empty()) {
+        COPYHANDLER_DEBUG("insertAssetsIntoDaxel() no key for %s", container.c_str());
+        return false;
+    }
+
+    boost::property_tree::ptree list;
+    if (!replace) {
+        list = entry.get_child("assets");
+        for (auto const& [name, asset] : list)
+            if (!asset.empty())
+                assets.erase(asset.front().first);
+    }
+    std::size_t const kept = list.size();
+    for (auto& [reference, key] : assets) {
+        SecretString secret(key);
+        std::string const wrapped = encryptArchivePassword(password, secret);
+        if (wrapped.empty())
+            continue;
+        // Not put: a full stop in the reference would make nested members.
+        boost::property_tree::ptree asset;
+        asset.push_back({reference, boost::property_tree::ptree(wrapped)});
+        list.push_back({"", asset});
+    }
+    if (list.size() == kept)
+        return false;
+    entry.put_child("assets", list);
+
+    std::ostringstream text;
+    write_json(text, entry, false);
+    PrivateFolder const folder(genTempPathMetadata(container.wstring()) + L"_ins");
+    boost::filesystem::path const entryFile = folder.path() / assetEntryName, changed = folder.path() / "container";
+    if (!writeFile(entryFile, text.str()))
+        return false;
+    // The cloud client may write to the container at any moment, and would lose to a change made in place.
+    std::filesystem::copy_file(container.native(), changed.native());
+    int const status = zip_update_meta_w(changed.wstring().c_str(), entryFile.wstring().c_str());
+    COPYHANDLER_DEBUG("insertAssetsIntoDaxel() status %d", status);
+    return status == 0 && deliverCopy(changed, before, container, before);
+}
+
+} // namespace Daxel

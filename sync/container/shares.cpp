@@ -1,0 +1,37 @@
+#include "container/crypto_copy_handler.h"
+#include "support/path_relations.h"
+
+#include <boost/filesystem/operations.hpp>
+
+#include <cstdio>
+
+namespace Daxel {
+
+bool CryptoSyncCopyHandler::isDaxelShare(std::wstring const& path) const
+{
+    std::wstring encrypted = absolutePath(path);
+    if (liesIn(insideFolder, encrypted))
+        encrypted.replace(0, insideFolder.size(), outsideFolder);
+    std::size_t const end =
+        liesIn(outsideFolder, encrypted) ? encrypted.find(L'/', outsideFolder.size() + 1) : encrypted.npos;
+    if (end == encrypted.npos)
+        return false;
+    if (exists(boost::filesystem::path(encrypted.substr(0, end) + L"/.daxel.akf")))
+        return true;
+    // While the outside folder is away, a share looks like any other folder.
+    boost::filesystem::directory_iterator const stillThere(outsideFolder);
+    return false;
+}
+
+bool CryptoSyncCopyHandler::mayRename(std::wstring from, std::wstring to)
+{
+    return from.substr(0, from.rfind(L'/')) == to.substr(0, to.rfind(L'/')) ||
+           (!isDaxelShare(from) && !isDaxelShare(to));
+}
+
+void CryptoSyncCopyHandler::test_isDaxelShare() const
+{
+    std::printf("%d\n", isDaxelShare(L"dest\\sharepath"));
+}
+
+} // namespace Daxel

@@ -1,0 +1,120 @@
+#include "container/asset_entry.h"
+#include "container/crypto_helper.h"
+#include "container_fixture.h"
+
+#include <boost/property_tree/ptree.hpp>
+
+namespace Daxel {
+namespace {
+
+using Assets = std::vector<std::string>;
+
+class AssetEntry : public ContainerTest {
+protected:
+    std::string wrap(std::string const& assetKey, std::string password = "the archive's password")
+    {
+        std::string copy = assetKey;
+        return CryptoSyncCopyHandler::encryptArchivePassword(password, copy);
+    }
+
+    CryptoSyncCopyHandler::ArchiveAccess read(std::string const& text) const
+    {
+        boost::property_tree::ptree entry;
+        parseAssetEntry(text, entry);
+        return handler.getPasswordFromMeta(entry);
+    }
+};
+
+TEST_F(AssetEntry, GivesThePasswordToTheFirstKnownKey)
+{
+    std::string const mine = wrap(key);
+    struct {
+        char const* what;
+        std::string text;
+        Assets assets;
+        bool opens;
+    } const cases[] = {
+        {"one asset", R"({"assets":[{"me:1":")" + mine + R"("}]})", {"me:1"}, true},
+        {"the second of three, spread over lines",
+         "{ \"assets\": [\n {\"x:1\": \"00\"},\n {\"me:1\": \"" + mine + "\"},\n {\"y:1\": \"00\"} ] }\n",
+         {"x:1", "me:1"},
+         true},
+        {"two unknown assets", R"({"assets":[{"x:1":"00"},{"y:1":"00"}]})", {"x:1", "y:1"}, false},
+        {"things that are no assets", R"({"assets":["text",{},[1],{"me:1":")" + mine + R"("}]})", {"me:1"}, true},
+        {"no assets", R"({"assets":[]})", {}, false},
+        {"nothing", "", {}, false},
+        {"a cut password", R"({"assets":[{"me:1":")" + mine.substr(2) + R"("}]})", {"me:1"}, false},
+        {"an odd digit", R"({"assets":[{"me:1":")" + mine.substr(1) + R"("}]})", {"me:1"}, false},
+        {"no digits", R"({"assets":[{"me:1":"zz)" + mine.substr(2) + R"("}]})", {"me:1"}, false},
+        {"less than a block", R"({"assets":[{"me:1":"00"}]})", {"me:1"}, false},
+        {"100,000 brackets", std::string(100'000, '['), {}, false},
+    };
+    for (auto const& row : cases) {
+        auto const access = read(row.text);
+        EXPECT_EQ(access.assets, row.assets) << row.what;
+        EXPECT_EQ(access.password, row.opens ? "the archive's password" : "") << row.what;
+    }
+}
+
+TEST_F(AssetEntry, IsWrittenSoThatEveryReaderUnderstandsIt)
+{
+    boost::filesystem::path const file = boostPath(folder / "entry");
+    ASSERT_TRUE(CryptoSyncCopyHandler::writeAssetFile(file, "a1:3", "00ff"));
+    EXPECT_EQ(readFile(file.native()), R"({"assets":[{"a1:3":"00ff"}]})");
+
+    std::string const odd = "a\"b\\c\n\x1f/\xc3\xa4.d:1";
+    handler.setAssetKey(CryptoSyncCopyHandler::removeSequence(odd), 1, "odd", L"");
+    ASSERT_TRUE(CryptoSyncCopyHandler::writeAssetFile(file, odd, wrap("odd")));
+    auto const access = read(readFile(file.native()));
+    EXPECT_EQ(access.assets, Assets{odd});
+    EXPECT_EQ(access.password, "the archive's password");
+
+    EXPECT_FALSE(CryptoSyncCopyHandler::writeFile("/dev/full", "text"));
+}
+
+TEST_F(ContainerTest, AfterReKeyingOnlyTheNewKeyOpens)
+{
+    for (char const* const name : {"a", "sub/b", "sub/deep/c"}) {
+        save(inside / name, name, 1'600'000'003);
+        ASSERT_TRUE(copy(inside / name, outside / name));
+    }
+    save(outside / "rubbish.daxel", "rubbish");
+    save(outside / "a.daxel.akf", "no container");
+
+    EXPECT_EQ(handler.changeAssetKey(outside.wstring(), "new.asset", 2, "new key"), 3);
+    EXPECT_EQ(timeOf(outside / "sub/b.daxel"), 1'600'000'003);
+    EXPECT_TRUE(isTempFolderEmpty());
+    EXPECT_FALSE(copy(outside / "sub/b.daxel", inside / "copy"));
+    // The key isn't known yet, so none is changed now.
+    EXPECT_EQ(handler.changeAssetKey(outside.wstring(), "x", 1, "x"), 0);
+
+    CryptoSyncCopyHandler other;
+    setFolders(other);
+    other.setAssetKey("new.asset", 2, "new key", L"");
+    ASSERT_TRUE(other.copyFile(boostPath(outside / "sub/b.daxel"), boostPath(inside / "copy")));
+    EXPECT_EQ(readFile(inside / "copy"), "sub/b");
+
+    EXPECT_EQ(handler.changeAssetKey(inside.wstring(), "x", 1, "x"), -1);
+    EXPECT_EQ(handler.changeAssetKey((outside / "missing").wstring(), "x", 1, "x"), -1);
+}
+
+TEST_F(ContainerTest, AnAssetCanBeAdded)
+{
+    save(inside / "a", "text");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    boost::filesystem::path const container = boostPath(outside / "a.daxel");
+    EXPECT_TRUE(handler.insertAssetsIntoDaxel(container, {{"me:1", "not renewed"}, {"you:7", "your key"}}, false));
+    EXPECT_FALSE(handler.insertAssetsIntoDaxel(container, {}, true));
+
+    CryptoSyncCopyHandler you;
+    setFolders(you);
+    you.setAssetKey("you", 7, "your key", L"");
+    for (CryptoSyncCopyHandler* const reader : {&handler, &you}) {
+        std::string password;
+        reader->getArchivePassword(container, password);
+        EXPECT_EQ(password.size(), 44u);
+    }
+}
+
+} // namespace
+} // namespace Daxel

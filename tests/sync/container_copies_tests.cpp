@@ -1,0 +1,194 @@
+#include "container_fixture.h"
+
+#include <cstring>
+
+namespace Daxel {
+namespace {
+
+namespace fs = std::filesystem;
+
+TEST_F(ContainerTest, AnotherDeviceGetsTheFileBack)
+{
+    save(inside / "a/report.txt", "the report", 1'600'000'007);
+    fs::create_directory(inside / "b");
+    fs::permissions(inside / "a/report.txt", fs::perms(0750));
+    ASSERT_TRUE(copy(inside / "a/report.txt", outside / "a/report.txt"));
+    fs::path const container = outside / "a/report.txt.daxel";
+    EXPECT_EQ(timeOf(container), 1'600'000'007);
+
+    save(inside / "b/report.txt", "an older report");
+    ASSERT_TRUE(copy(container, inside / "b/report.txt.daxel"));
+    EXPECT_EQ(readFile(inside / "b/report.txt"), "the report");
+    EXPECT_EQ(timeOf(inside / "b/report.txt"), 1'600'000'007);
+    EXPECT_TRUE(isTempFolderEmpty());
+}
+
+TEST_F(ContainerTest, WhatCanNotBeCopiedChangesNothing)
+{
+    save(inside / "plain.txt", "plain");
+    ASSERT_TRUE(copy(inside / "plain.txt", outside / "plain.txt"));
+    save(inside / "container.daxel", "strayed");
+    save(outside / "rubbish.txt.daxel", "rubbish");
+    save(outside / "Share/.daxel.akf", "");
+    save(inside / "Share/shared.txt", "no asset");
+    save(inside / "target", "as it was");
+    save(outside / "target.daxel", "as it was");
+
+    EXPECT_FALSE(copy(inside / "container.daxel", outside / "target"));
+    EXPECT_FALSE(copy(inside / "missing", outside / "target"));
+    EXPECT_FALSE(copy(inside / "Share/shared.txt", outside / "target"));
+    EXPECT_FALSE(copy(outside / "rubbish.txt.daxel", inside / "target"));
+    EXPECT_FALSE(copy(outside / "missing.daxel", inside / "target"));
+    handler.setAssetKey("me", 1, "another key", L"");
+    EXPECT_FALSE(copy(outside / "plain.txt.daxel", inside / "target"));
+    handler.clearAssets();
+    EXPECT_FALSE(copy(outside / "plain.txt.daxel", inside / "target"));
+    EXPECT_FALSE(copy(inside / "plain.txt", outside / "target"));
+
+    EXPECT_EQ(readFile(inside / "target"), "as it was");
+    EXPECT_EQ(readFile(outside / "target.daxel"), "as it was");
+    EXPECT_TRUE(isTempFolderEmpty());
+}
+
+// Somebody may have put something under the temporary names, which can be computed.
+TEST_F(ContainerTest, PlainCopiesStayPrivate)
+{
+    save(inside / "a.txt", "secret");
+    ASSERT_TRUE(copy(inside / "a.txt", outside / "a.txt"));
+    fs::path const theirs = folder / "theirs";
+    fs::create_directory(theirs);
+    fs::create_directory_symlink(theirs, handler.genTempPath((inside / "a.txt").wstring()));
+    EXPECT_THROW(copy(outside / "a.txt.daxel", inside / "a.txt"), boost::filesystem::filesystem_error);
+    EXPECT_TRUE(fs::is_empty(theirs));
+}
+
+// The host, as the key-not-found callback sees it.
+struct Host {
+    static inline char const *key, *folder;
+    static inline int result;
+    static inline std::vector<std::string> asked;
+    static inline std::function<void()> meanwhile;
+    static inline char* keptKey;
+
+    static int answer(char const** assetId, int length, char** keyOut, char** folderOut)
+    {
+        asked.emplace_back(*assetId, length);
+        if (meanwhile)
+            meanwhile();
+        if (key)
+            *keyOut = keptKey = strdup(key);
+        if (folder)
+            *folderOut = strdup(folder);
+        return result;
+    }
+};
+
+class KeyFromHost : public ContainerTest {
+protected:
+    KeyFromHost()
+    {
+        save(inside / "a.txt", "text");
+        EXPECT_TRUE(copy(inside / "a.txt", outside / "a.txt"));
+        handler.clearAssets();
+        handler.cb_registerKeyNotFound(Host::answer);
+        Host::key = key.c_str();
+        Host::folder = nullptr;
+        Host::result = 0;
+        Host::asked.clear();
+        Host::meanwhile = nullptr;
+    }
+};
+
+TEST_F(KeyFromHost, IsAskedForOnce)
+{
+    EXPECT_TRUE(copy(outside / "a.txt.daxel", inside / "b.txt"));
+    EXPECT_EQ(readFile(inside / "b.txt"), "text");
+    EXPECT_TRUE(copy(inside / "b.txt", outside / "b.txt"));
+    EXPECT_EQ(Host::asked, std::vector<std::string>{"me:1"});
+}
+
+TEST_F(KeyFromHost, IsWipedEvenWhenTheHostKeepsIt)
+{
+    Host::result = 1;
+    EXPECT_TRUE(copy(inside / "a.txt", outside / "b.txt"));
+    EXPECT_EQ(std::string(Host::keptKey, key.size()), std::string(key.size(), '\0'));
+    std::free(Host::keptKey);
+}
+
+TEST_F(KeyFromHost, OfAnAssetWithAFolderIsNoDefault)
+{
+    handler.assetDefault = "other:1";
+    Host::folder = "Shared";
+    EXPECT_TRUE(copy(outside / "a.txt.daxel", inside / "b.txt"));
+    EXPECT_EQ(handler.assetDefault, "other:1");
+    EXPECT_EQ(handler.assetPathToId.count((inside / "Shared").wstring()), 1u);
+}
+
+TEST_F(KeyFromHost, ForAContainerWithoutAnAssetIsForgotten)
+{
+    save(outside / "rubbish.txt.daxel", "rubbish");
+    EXPECT_FALSE(copy(outside / "rubbish.txt.daxel", inside / "b.txt"));
+    EXPECT_EQ(Host::asked, std::vector<std::string>{""});
+    EXPECT_EQ(handler.assetDefault, "me:1");
+    EXPECT_TRUE(handler.assetIdToKey.empty());
+
+    Host::key = nullptr;
+    Host::folder = "freed all the same";
+    EXPECT_FALSE(copy(outside / "a.txt.daxel", inside / "b.txt"));
+    EXPECT_FALSE(fs::exists(inside / "b.txt"));
+}
+
+TEST_F(KeyFromHost, ASaveDuringTheCopyWins)
+{
+    save(inside / "b.txt", "older");
+    Host::meanwhile = [this] { save(inside / "b.txt", "saved", 1'600'000'001); };
+    EXPECT_FALSE(copy(outside / "a.txt.daxel", inside / "b.txt"));
+    EXPECT_EQ(readFile(inside / "b.txt"), "saved");
+
+    handler.clearAssets();
+    Host::meanwhile = [this] { save(outside / "new.txt.daxel", "from another device"); };
+    EXPECT_FALSE(copy(inside / "a.txt", outside / "new.txt"));
+    EXPECT_EQ(readFile(outside / "new.txt.daxel"), "from another device");
+}
+
+TEST_F(ContainerTest, AStrayPlainFileGoesWhereItBelongs)
+{
+    save(outside / "sub/new.txt", "new");
+    save(outside / "newer.txt", "newer", 1'600'000'002);
+    save(inside / "newer.txt", "old");
+    save(outside / "older.txt", "older");
+    save(inside / "older.txt", "mine", 1'600'000'002);
+    for (char const* const name : {"sub/new.txt", "newer.txt", "older.txt"})
+        EXPECT_FALSE(copy(outside / name, inside / name)) << name;
+    EXPECT_EQ(readFile(inside / "sub/new.txt"), "new");
+    EXPECT_EQ(readFile(inside / "newer.txt"), "newer");
+    EXPECT_EQ(readFile(inside / "older.txt"), "mine");
+    EXPECT_EQ(readFile(inside / "older.txt.1700000000.daxel_conflict"), "older");
+    EXPECT_FALSE(fs::exists(outside / "older.txt"));
+
+    save(outside / "seen.txt", "seen");
+    EXPECT_FALSE(copy(outside / "seen.txt", temp / "x/seen.txt"));
+    EXPECT_TRUE(fs::exists(outside / "seen.txt"));
+}
+
+TEST_F(ContainerTest, AConflictLeavesBothVersionsOnBothSides)
+{
+    save(inside / "a", "theirs");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    save(inside / "a", "mine");
+    std::wstring plain = (inside / "a").wstring(), container = (outside / "a.daxel").wstring();
+    std::wstring const suffix = L".1700000000.daxel_conflict";
+    EXPECT_EQ(handler.conflictCopy(container, plain), (std::vector{container + suffix, plain + suffix}));
+    EXPECT_EQ(readFile(inside / "a"), "mine");
+    EXPECT_EQ(readFile(inside / "a.1700000000.daxel_conflict"), "theirs");
+    ASSERT_TRUE(copy(outside / "a.daxel.1700000000.daxel_conflict.daxel", inside / "b"));
+    EXPECT_EQ(readFile(inside / "b"), "mine");
+
+    save(outside / "a.daxel", "rubbish");
+    fs::remove(outside / "a.daxel.1700000000.daxel_conflict.daxel");
+    EXPECT_TRUE(handler.conflictCopy(plain, container).empty());
+    EXPECT_FALSE(fs::exists(outside / "a.daxel.1700000000.daxel_conflict.daxel"));
+}
+
+} // namespace
+} // namespace Daxel
