@@ -2,13 +2,10 @@
 
 #pragma once
 
+#include "foundation/files/open_folder.h"
+
 #include <Brimcore/foundation/file_names.h>
 #include <Brimcore/foundation/item_stat.h>
-
-#include <dirent.h>
-
-#include <memory>
-#include <string>
 
 // for (bool found = entries.find(pattern); found; found = entries.next())
 class FileFind {
@@ -30,12 +27,9 @@ public:
     void close();
 
 private:
-    struct Close {
-        void operator()(DIR* folder) const { closedir(folder); }
-    };
-
     std::string folder_;
     ZuString pattern_;
-    std::unique_ptr<DIR, Close> open_;
+    OpenFolder open_;
     dirent* entry_ = nullptr;
+    ZuString name_;
 };

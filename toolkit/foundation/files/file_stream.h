@@ -4,6 +4,8 @@
 
 #include <Brimcore/foundation/file_system.h>
 
+#include <memory>
+
 class FileStream : public ZuCounted<ZuStream, ZuExtraStat> {
 public:
     // Without status a failure throws; with it the result is empty and status tells why.
@@ -44,8 +46,17 @@ private:
     // stdio wants to be repositioned when reading turns into writing or back.
     enum class Direction { none, reading, writing };
 
+    // Throws 201 while there is none.
+    std::FILE* openedFile() const;
+    void enlargeBuffer();
+    void turnTo(Direction direction);
+    void moveTo(unsigned long long position);
+    bool cutHere();
+    [[noreturn]] void failWriting(int error);
+
     ZuString name_;
     std::FILE* file_ = nullptr;
+    std::unique_ptr<char[]> buffer_;
     unsigned int access_;
     unsigned int share_;
     unsigned int disposition_;

@@ -36,8 +36,8 @@ public:
     void setVolumeLabel(wchar_t const* path, wchar_t const* label) override;
     ZuString& createTempFolder(ZuString& out, wchar_t const* folder) override;
 
-    // Answers 0 or the status. Special files, links and sockets that are made leave file as it was. Flag 1 refuses a link
-    // at the path's end.
+    // Answers 0 or the status. Special files, links and sockets that are made leave file as it was. Flag 1 refuses a
+    // link at the path's end.
     unsigned int openFile(std::FILE** file, wchar_t const* path, unsigned int access, unsigned int share,
                           unsigned int disposition, unsigned int flags, ZuStat const* stat);
     int closeFile(std::FILE* file);
@@ -52,6 +52,12 @@ public:
     bool setMacCmnFinderData(wchar_t const* path, unsigned char const* data, unsigned int size, unsigned int options);
 
 private:
+    // Throws 104 for a missing one.
+    static std::string nativePath(wchar_t const* path);
+    // Only the superuser can give files away.
+    static void setOwner(std::string const& path, ZuStat const& stat);
+    std::string const& homeFolder(unsigned int flags);
+
     std::once_flag homeFound_;
     std::string home_;
 };

@@ -1,0 +1,72 @@
+#include "foundation/files/file_find.h"
+
+#include "foundation/files/entry_stat.h"
+
+#include <Brimcore/foundation/exception.h>
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <fcntl.h>
+
+bool FileFind::find(wchar_t const* path)
+{
+    close();
+    pattern_ = zuFileNameFindName(path);
+    ZuString folder;
+    zuFileNameGetPathComponents(folder, path, zuFileNameGetPathComponentCount(path) - 1);
+    folder_ = folder.empty() ? "./" : nativeFromWide(folder.view());
+    open_ = openFolder(AT_FDCWD, folder_.c_str(), 0);
+    return next();
+}
+
+bool FileFind::next()
+{
+    if (!open_)
+        return false;
+    while ((entry_ = nextEntry(open_, folder_))) {
+        name_ = entry_->d_name;
+        if (zuFileMatchUnix(name_, pattern_))
+            return true;
+    }
+    return false;
+}
+
+bool FileFind::isDots()
+{
+    return entry_ && ::isDots(entry_);
+}
+
+void FileFind::getStat(ZuStat& out, ZU_NAME_CONVERT mode, ZuStat* linkStat)
+{
+    out.setUsageMask(0);
+    if (!entry_)
+        return;
+    readEntryStat(::dirfd(open_.get()), entry_->d_name, out, linkStat);
+    ZuString name;
+    getName(name, mode);
+    setEntryName(out, name);
+    if (linkStat && linkStat->getUsageMask())
+        setEntryName(*linkStat, name);
+}
+
+void FileFind::getName(ZuString& out, ZU_NAME_CONVERT mode)
+{
+    if (!entry_)
+        return;
+    switch (mode) {
+    case ZU_NAME_LONG:
+        out = name_;
+        break;
+    case ZU_NAME_DOS:
+        zuFileNameMakeShortDOS(out, name_);
+        break;
+    case ZU_NAME_OS2:
+        zuFileNameMakeShortOS2(out, name_);
+        break;
+    }
+}
+
+void FileFind::close()
+{
+    entry_ = nullptr;
+    open_ = nullptr;
+}

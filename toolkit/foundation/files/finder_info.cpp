@@ -1,0 +1,36 @@
+#include "foundation/files/file_system.h"
+
+#include <sys/xattr.h>
+
+// File servers for that other system keep the data under the same name.
+
+namespace {
+
+constexpr char attributeName[] = "user.com.apple.FinderInfo";
+constexpr unsigned int attributeSize = 32;
+constexpr unsigned int noFollow = 1;
+
+void requireRoom(void const* data, unsigned int size)
+{
+    if (!data || size < attributeSize)
+        throw ZuException(ZuStatus::invalidArgument);
+}
+
+} // namespace
+
+bool FileSystem::getMacCmnFinderData(wchar_t const* path, unsigned char* data, unsigned int size, unsigned int options)
+{
+    std::string const name = nativePath(path);
+    requireRoom(data, size);
+    auto* const get = options & noFollow ? ::lgetxattr : ::getxattr;
+    return get(name.c_str(), attributeName, data, attributeSize) == attributeSize;
+}
+
+bool FileSystem::setMacCmnFinderData(wchar_t const* path, unsigned char const* data, unsigned int size,
+                                     unsigned int options)
+{
+    std::string const name = nativePath(path);
+    requireRoom(data, size);
+    auto* const set = options & noFollow ? ::lsetxattr : ::setxattr;
+    return set(name.c_str(), attributeName, data, attributeSize, 0) == 0;
+}
