@@ -1,22 +1,250 @@
+#include "support/clock.h"
 #include "synced_folders.h"
+
+#include <thread>
 
 namespace Daxel {
 namespace {
 
 using Tree = std::map<std::string, std::string>;
 
-TEST_F(SyncedFolders, CarryNewFilesBothWays)
+class Cycle : public SyncedFolders {
+protected:
+    void expectBoth(Tree const& tree)
+    {
+        EXPECT_EQ(plainTree(), tree);
+        EXPECT_EQ(encryptedTree(), tree);
+    }
+};
+
+TEST_F(Cycle, CarriesChangesBothWays)
 {
     savePlain("docs/a.txt", "from the user");
     saveContainer("pictures/b.png", "from another device");
     cycle();
-    Tree const both = {
-        {"docs/", ""}, {"docs/a.txt", "from the user"}, {"pictures/", ""}, {"pictures/b.png", "from another device"}};
-    EXPECT_EQ(plainTree(), both);
-    EXPECT_EQ(encryptedTree(), both);
+    expectBoth(
+        {{"docs/", ""}, {"docs/a.txt", "from the user"}, {"pictures/", ""}, {"pictures/b.png", "from another device"}});
+    EXPECT_EQ(messages(), (std::multiset<std::wstring>{L"Copied (encrypted) a.txt successfully.",
+                                                       L"Copied (decrypted) b.png.daxel successfully."}));
+
+    savePlain("pictures/b.png", "retouched");
+    saveContainer("docs/a.txt", "corrected");
     cycle();
-    EXPECT_FALSE(pair->dirty);
+    expectBoth({{"docs/", ""}, {"docs/a.txt", "corrected"}, {"pictures/", ""}, {"pictures/b.png", "retouched"}});
+
+    std::filesystem::remove(inside / "docs/a.txt");
+    std::filesystem::remove_all(outside / "pictures");
+    cycle();
+    expectBoth({{"docs/", ""}});
+    EXPECT_TRUE(pair->srcStateList.size() == 1 && pair->destStateList.size() == 1);
+}
+
+TEST_F(Cycle, RestsWhenNothingHasChanged)
+{
+    savePlain("a", "text");
+    cycle();
+    cycle(); // the state write has given the folders new ids
+    pair->clearNotifications();
+    auto const written = pair->lastStateWrite;
+    now += 1000;
+    cycle();
+    EXPECT_EQ(pair->lastStateWrite, written);
+    EXPECT_EQ(pair->notifications.size(), 0u);
+    int pause = 0;
+    pair->defaultSleep(pause);
+    EXPECT_EQ(pause, 50);
+}
+
+TEST_F(Cycle, CopiesBearTheirOriginalsTime)
+{
+    savePlain("a", "text");
+    setTime(inside / "a", 5'000'000'000); // after 2038
+    cycle();
+    EXPECT_EQ(ItemVersion::at((outside / "a.daxel").native()).time.tv_sec, 5'000'000'000);
     EXPECT_TRUE(pair->ok);
+}
+
+// Each of these happens while the engine reads the file, or right after the copy is in its place.
+TEST_F(Cycle, NoticesWhatHappensDuringACopy)
+{
+    savePlain("saved", "old");
+    savePlain("deleted", "text");
+    savePlain("renamed", "text of its own");
+    savePlain("other device", "old");
+    cycle();
+    for (char const* const name : {"saved", "deleted", "renamed"})
+        savePlain(name, "new");
+    handler->duringCopy = [this](boost::filesystem::path const& source) {
+        if (source.filename() == "saved")
+            savePlain("saved", "newest");
+        if (source.filename() == "deleted")
+            std::filesystem::remove(inside / "deleted");
+        if (source.filename() == "renamed")
+            std::filesystem::rename(inside / "renamed", inside / "renamed again");
+        return true;
+    };
+    cycle();
+    handler->duringCopy = {};
+    cycle();
+    expectBoth({{"saved", "newest"}, {"renamed again", "new"}, {"other device", "old"}});
+}
+
+TEST_F(Cycle, LeavesATargetThatWasSavedSinceTheScan)
+{
+    savePlain("a", "old");
+    cycle();
+    savePlain("a", "of the user");
+    handler->duringCopy = [this](boost::filesystem::path const&) {
+        now += 5;
+        saveContainer("a", "of the other device, later");
+        return true;
+    };
+    cycle();
+    handler->duringCopy = {};
+    EXPECT_EQ(container("a"), "of the other device, later");
+    cycle();
+    expectBoth({{"a", "of the other device, later"}});
+}
+
+TEST_F(Cycle, TriesAFailedCopyAgain)
+{
+    savePlain("a", "old");
+    cycle();
+    savePlain("a", "new");
+    savePlain("b", "text");
+    handler->duringCopy = [](auto const&) { return false; };
+    pair->clearNotifications();
+    cycle();
+    EXPECT_EQ(messages(), (std::multiset<std::wstring>{L"Could not copy a", L"Could not copy b"}));
+    EXPECT_EQ(container("a"), "old");
+    handler->duringCopy = {};
+    // Deleted before the next scan, it must still be missed.
+    std::filesystem::remove(inside / "a");
+    cycle();
+    expectBoth({{"b", "text"}});
+}
+
+TEST_F(Cycle, PausesBetweenTheAttemptsAtALockedFile)
+{
+    savePlain("a", "text");
+    savePlain("b", "text");
+    int attempts = 0;
+    handler->duringCopy = [&](boost::filesystem::path const& source) -> bool {
+        if (source.filename() == "a" && ++attempts < 5)
+            throw boost::system::system_error(EBUSY, boost::system::system_category());
+        if (source.filename() == "b")
+            throw std::runtime_error("Only this file fails");
+        return true;
+    };
+    std::time_t const before = now;
+    Clock::sleep = [this](std::chrono::milliseconds time) { now += time.count() / 1000; };
+    pair->scanSrcChanges();
+    std::time_t const scanned = now;
+    pair->syncChanges();
+    EXPECT_EQ(now - scanned, 16) << before;
+    EXPECT_EQ(container("a"), "text");
+    EXPECT_EQ(container("b"), std::nullopt);
+}
+
+TEST_F(Cycle, KeepsBothVersionsOfTheSameSecond)
+{
+    savePlain("a", "of the user");
+    saveContainer("a", "of the other device");
+    savePlain("b", "the same");
+    saveContainer("b", "the same");
+    cycle();
+    EXPECT_EQ(container("b"), "the same");
+    std::string const suffix = "." + std::to_string(now) + ".daxel_conflict";
+    Tree const plainSide = {{"a", "of the user"}, {"a" + suffix, "of the other device"}, {"b", "the same"}};
+    EXPECT_EQ(plainTree(), plainSide);
+    EXPECT_EQ(contentOf(outside / ("a.daxel" + suffix + ".daxel")).substr(0, 0), "");
+    EXPECT_EQ(container("a"), "of the other device");
+    EXPECT_EQ(container("a.daxel" + suffix), "of the user");
+    auto const before = std::pair(plainTree(), encryptedTree());
+    cycle();
+    EXPECT_EQ(before, std::pair(plainTree(), encryptedTree()));
+}
+
+// Equal in all that a content hash covers.
+TEST_F(Cycle, ComparesLargeFilesToTheirEnd)
+{
+    std::string const start(5'120'000, 'x');
+    savePlain("a", start + "1");
+    saveContainer("a", start + "2");
+    cycle();
+    EXPECT_EQ(plainTree().size(), 2u);
+}
+
+TEST_F(Cycle, LeavesTheFilesAloneWhenOneVersionCantBeKept)
+{
+    savePlain("a", "of the user");
+    saveContainer("a", "of the other device");
+    handler->duringCopy = [this](boost::filesystem::path const& source) {
+        return !source.parent_path().native().starts_with(inside.native()); // no encryption
+    };
+    cycle();
+    EXPECT_EQ(plainTree(), (Tree{{"a", "of the user"}}));
+    EXPECT_EQ(encryptedTree(), (Tree{{"a", "of the other device"}}));
+    handler->duringCopy = {};
+    cycle();
+    EXPECT_EQ(plainTree().size() + encryptedTree().size(), 4u);
+}
+
+struct KindChange {
+    char const* what;
+    void (*change)(std::filesystem::path const& inside, std::filesystem::path const& outside);
+    Tree expected;
+};
+
+TEST_F(Cycle, FollowsFilesThatBecomeFoldersAndBack)
+{
+    namespace fs = std::filesystem;
+    savePlain("file", "text");
+    savePlain("folder/old", "text");
+    savePlain("other file", "text");
+    savePlain("other folder/old", "text");
+    cycle();
+
+    fs::remove(inside / "file");
+    savePlain("file/new", "in a folder");
+    fs::remove_all(inside / "folder");
+    savePlain("folder", "a file now");
+    fs::remove(outside / "other file.daxel");
+    saveContainer("other file/new", "in a folder");
+    fs::remove_all(outside / "other folder");
+    saveContainer("other folder", "a file now");
+    cycle();
+    cycle();
+    expectBoth({{"file/", ""},
+                {"file/new", "in a folder"},
+                {"folder", "a file now"},
+                {"other file/", ""},
+                {"other file/new", "in a folder"},
+                {"other folder", "a file now"}});
+}
+
+TEST_F(Cycle, LeavesLinksAndWhatLiesBehindThem)
+{
+    namespace fs = std::filesystem;
+    savePlain("linked/a", "text");
+    cycle();
+    fs::rename(inside / "linked", top / "elsewhere");
+    fs::create_directory_symlink(top / "elsewhere", inside / "linked");
+    cycle();
+    EXPECT_EQ(container("linked/a"), "text");
+
+    // The other disk is away.
+    fs::rename(top / "elsewhere", top / "away");
+    cycle();
+    EXPECT_EQ(container("linked/a"), "text");
+
+    fs::rename(top / "away", top / "elsewhere");
+    saveContainer("linked/a", "from a share");
+    saveContainer("linked/b", "from a share");
+    fs::create_directory(top / "elsewhere/kept");
+    cycle();
+    EXPECT_EQ(contentOf(top / "elsewhere/a"), "text");
+    EXPECT_FALSE(fs::exists(top / "elsewhere/b"));
 }
 
 } // namespace

@@ -2,6 +2,8 @@
 
 #include "support/clock.h"
 
+#include <log4cplus/logger.h>
+
 #include <fcntl.h>
 #include <fstream>
 #include <sys/stat.h>
@@ -55,7 +57,7 @@ SyncedFolders::~SyncedFolders()
 
 void SyncedFolders::start()
 {
-    pair = std::make_unique<SyncPair>();
+    pair = quietPair();
     handler = new StandInHandler(inside.wstring(), outside.wstring());
     pair->setSyncCopyHandler(handler);
     pair->setStatePath(state.wstring());
@@ -63,6 +65,14 @@ void SyncedFolders::start()
     pair->setDestFolder(outside.wstring());
     pair->setTempFolder((top / "temp").wstring());
     pair->initState();
+}
+
+std::unique_ptr<SyncPair> SyncedFolders::quietPair()
+{
+    auto pair = std::make_unique<SyncPair>();
+    log4cplus::Logger::getRoot().removeAllAppenders();
+    log4cplus::Logger::getRoot().setLogLevel(log4cplus::OFF_LOG_LEVEL);
+    return pair;
 }
 
 void SyncedFolders::cycle()

@@ -22,6 +22,8 @@ protected:
 
     // A pair as a host would start it, over the folders and the state that are there.
     void start();
+    // Without the console log that every new pair begins with.
+    static std::unique_ptr<SyncPair> quietPair();
     // Lets a second pass and then runs a cycle, so that nothing is saved in the second of its own copy.
     void cycle();
 

@@ -1,0 +1,183 @@
+#include "synced_folders.h"
+
+namespace Daxel {
+namespace {
+
+namespace fs = std::filesystem;
+using Tree = std::map<std::string, std::string>;
+
+class Deletions : public SyncedFolders {
+protected:
+    // The steps as a host may call them; what happens in between stands between the two.
+    void scan()
+    {
+        ++now;
+        pair->scanSrcChanges();
+        pair->scanDestChanges();
+    }
+    void carryOver()
+    {
+        pair->syncChanges();
+        pair->writeState();
+        pair->syncEnd();
+    }
+};
+
+TEST_F(Deletions, SpareWhatIsNewInAFolder)
+{
+    savePlain("docs/old", "text");
+    savePlain("docs/sub/old", "text");
+    cycle();
+    fs::remove_all(outside / "docs");
+    scan();
+    savePlain("docs/sub/new", "just saved");
+    carryOver();
+    EXPECT_EQ(plainTree(), (Tree{{"docs/", ""}, {"docs/sub/", ""}, {"docs/sub/new", "just saved"}}));
+    cycle();
+    EXPECT_EQ(encryptedTree(), plainTree());
+}
+
+TEST_F(Deletions, TakeAlongWhatProgramsLeaveBehind)
+{
+    savePlain("docs/a", "text");
+    savePlain("notes/a", "text");
+    cycle();
+    savePlain("docs/.DS_Store", "positions of icons");
+    savePlain("docs/.~lock.a.odt#", "");
+    savePlain("notes/README.txt", "never synchronised, but the user's");
+    fs::remove_all(outside / "docs");
+    fs::remove_all(outside / "notes");
+    cycle();
+    EXPECT_EQ(plainTree(), (Tree{{"notes/", ""}, {"notes/README.txt", "never synchronised, but the user's"}}));
+}
+
+TEST_F(Deletions, AreDroppedWhenTheItemIsBack)
+{
+    savePlain("a", "text");
+    savePlain("docs/b", "text");
+    cycle();
+    fs::rename(inside / "a", top / "a");
+    fs::rename(inside / "docs", top / "docs");
+    scan();
+    fs::rename(top / "a", inside / "a");
+    fs::rename(top / "docs", inside / "docs");
+    carryOver();
+    EXPECT_EQ(encryptedTree(), (Tree{{"a", "text"}, {"docs/", ""}, {"docs/b", "text"}}));
+}
+
+TEST_F(Deletions, WaitForACounterpartThatWasJustSaved)
+{
+    savePlain("a", "old");
+    cycle();
+    fs::remove(outside / "a.daxel");
+    scan();
+    savePlain("a", "saved after the scan");
+    carryOver();
+    EXPECT_EQ(plain("a"), "saved after the scan");
+}
+
+// The entries below a deleted folder go too: else what is made anew there would count as deleted by the other side.
+TEST_F(Deletions, ForgetAllBelowAFolder)
+{
+    savePlain("docs/a", "old");
+    cycle();
+    fs::remove_all(inside / "docs");
+    cycle();
+    saveContainer("docs/a", "new");
+    cycle();
+    EXPECT_EQ(plain("docs/a"), "new");
+}
+
+struct MissingFolder {
+    char const* what;
+    void (*happen)(Deletions const& folders, fs::path const& root);
+};
+
+TEST_F(Deletions, NeedTheFolderToBeThere)
+{
+    for (bool const isSource : {true, false}) {
+        for (bool const hasMountPoint : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isSource << hasMountPoint);
+            savePlain("a", "text");
+            savePlain("docs/b", "text");
+            start();
+            cycle();
+            Tree const before = plainTree();
+            fs::path const root = isSource ? inside : outside;
+            fs::rename(root, top / "unmounted");
+            if (hasMountPoint)
+                fs::create_directory(root);
+            scan();
+            carryOver();
+            EXPECT_FALSE(pair->ok);
+            EXPECT_EQ(isSource ? encryptedTree() : plainTree(), before);
+
+            fs::remove(root);
+            fs::rename(top / "unmounted", root);
+            start();
+            cycle();
+            EXPECT_TRUE(pair->ok);
+            EXPECT_EQ(plainTree(), before);
+            EXPECT_EQ(encryptedTree(), before);
+        }
+    }
+}
+
+TEST_F(Deletions, StopWhenADiskGoesAwayAfterTheScan)
+{
+    savePlain("a", "text");
+    savePlain("b", "text");
+    cycle();
+    fs::remove(inside / "a");
+    savePlain("c", "text");
+    scan();
+    fs::rename(outside, top / "unmounted");
+    fs::create_directory(outside);
+    carryOver();
+    EXPECT_FALSE(pair->ok);
+    EXPECT_TRUE(fs::is_empty(outside));
+
+    fs::remove(outside);
+    fs::rename(top / "unmounted", outside);
+    start();
+    cycle();
+    EXPECT_EQ(encryptedTree(), (Tree{{"b", "text"}, {"c", "text"}}));
+    EXPECT_EQ(plainTree(), encryptedTree());
+}
+
+TEST_F(Deletions, ReachNothingOutsideThePair)
+{
+    savePlain("a", "text");
+    cycle();
+    for (fs::path const& path : {inside, top / "state", top / "in-other", top / "a"}) {
+        fs::create_directory(path);
+        EXPECT_FALSE(pair->doDelete(path.wstring(), true)) << path;
+        EXPECT_TRUE(fs::exists(path));
+    }
+}
+
+// A file that has just been deleted by the engine itself looks after a restart as if the other device had done it.
+TEST_F(Deletions, AreNotTakenForTheOtherSidesAfterAKill)
+{
+    savePlain("a", "old");
+    savePlain("docs/b", "old");
+    savePlain("c", "moved");
+    cycle();
+    fs::remove(inside / "a");
+    fs::remove_all(inside / "docs");
+    fs::rename(inside / "c", inside / "d");
+    scan();
+    pair->resolveSync(pair->sourceTree(), pair->destTree());
+    EXPECT_EQ(encryptedTree(), (Tree{{"d", "moved"}}));
+
+    savePlain("a", "new");
+    savePlain("docs/b", "new");
+    savePlain("c", "new");
+    start();
+    cycle();
+    EXPECT_EQ(plainTree(), (Tree{{"a", "new"}, {"c", "new"}, {"d", "moved"}, {"docs/", ""}, {"docs/b", "new"}}));
+    EXPECT_EQ(encryptedTree(), plainTree());
+}
+
+} // namespace
+} // namespace Daxel

@@ -1,0 +1,152 @@
+#include "synced_folders.h"
+
+#include "support/md5_helper.h"
+
+namespace Daxel {
+namespace {
+
+namespace fs = std::filesystem;
+using Tree = std::map<std::string, std::string>;
+
+class Renames : public SyncedFolders {
+protected:
+    void expectBoth(Tree const& tree)
+    {
+        EXPECT_EQ(plainTree(), tree);
+        EXPECT_EQ(encryptedTree(), tree);
+    }
+    void expectNoCopy()
+    {
+        handler->duringCopy = [](boost::filesystem::path const& source) {
+            ADD_FAILURE() << source << " was copied";
+            return true;
+        };
+    }
+};
+
+TEST_F(Renames, MoveContainersWithoutEncryptingAnew)
+{
+    savePlain("a", "one");
+    savePlain("old/deep/b", "two");
+    savePlain("old/deep/c", "three");
+    cycle();
+    cycle();
+    pair->clearNotifications();
+    expectNoCopy();
+    fs::create_directory(inside / "new");
+    fs::rename(inside / "a", inside / "new/a2");
+    fs::rename(inside / "old", inside / "renamed");
+    fs::rename(inside / "renamed/deep", inside / "renamed/deeper");
+    cycle();
+    expectBoth({{"new/", ""},
+                {"new/a2", "one"},
+                {"renamed/", ""},
+                {"renamed/deeper/", ""},
+                {"renamed/deeper/b", "two"},
+                {"renamed/deeper/c", "three"}});
+    EXPECT_EQ(messages(), (std::multiset<std::wstring>{L"Renamed a", L"Renamed old", L"Renamed deep"}));
+    pair->clearNotifications();
+    cycle();
+    EXPECT_TRUE(messages().empty());
+}
+
+TEST_F(Renames, MovePlainFilesAfterTheirContainers)
+{
+    savePlain("docs/a", "text");
+    savePlain("docs/b", "text"); // the same again: containers still differ
+    cycle();
+    expectNoCopy();
+    fs::rename(outside / "docs", outside / "papers");
+    cycle();
+    expectBoth({{"papers/", ""}, {"papers/a", "text"}, {"papers/b", "text"}});
+}
+
+TEST_F(Renames, AreCopiedAndDeletedWhenTheHandlerRefuses)
+{
+    savePlain("a", "one");
+    savePlain("docs/b", "two");
+    cycle();
+    handler->allowRename = [](auto const&, auto const&) { return false; };
+    fs::rename(inside / "a", inside / "a2");
+    fs::rename(inside / "docs", inside / "papers");
+    cycle();
+    expectBoth({{"a2", "one"}, {"papers/", ""}, {"papers/b", "two"}});
+}
+
+TEST_F(Renames, NoticeASaveUnderTheNewName)
+{
+    savePlain("a", "old");
+    savePlain("docs/b", "old");
+    cycle();
+    fs::rename(inside / "a", inside / "a2");
+    fs::rename(inside / "docs", inside / "papers");
+    ++now;
+    pair->scanSrcChanges();
+    savePlain("a2", "new");
+    savePlain("papers/b", "new");
+    pair->scanDestChanges();
+    pair->syncChanges();
+    pair->syncEnd();
+    cycle();
+    expectBoth({{"a2", "new"}, {"papers/", ""}, {"papers/b", "new"}});
+}
+
+// Another device has made a file of the new name meanwhile: neither may take the other's place unseen.
+TEST_F(Renames, DontOverwriteWhatHasTheNewName)
+{
+    savePlain("a", "of the user");
+    cycle();
+    fs::rename(inside / "a", inside / "b");
+    now += 10;
+    saveContainer("b", "of the other device, newer");
+    cycle();
+    expectBoth({{"b", "of the other device, newer"}});
+}
+
+TEST_F(Renames, AreNoneWhenTheOldNameIsBack)
+{
+    savePlain("docs/a", "text");
+    cycle();
+    fs::rename(inside / "docs", inside / "papers");
+    pair->srcSyncList.clear();
+    ++now;
+    pair->scanForUpdates(pair->sourceTree(), 500);
+    pair->scanForDeletes(pair->sourceTree(), 500);
+    savePlain("docs/b", "in a new folder of the old name");
+    pair->resolveRename(pair->sourceTree(), pair->destTree());
+    pair->syncChanges();
+    cycle();
+    expectBoth({{"docs/", ""}, {"docs/b", "in a new folder of the old name"}, {"papers/", ""}, {"papers/a", "text"}});
+}
+
+// Files beyond the hashed length may differ behind it.
+TEST_F(Renames, PairLargeFilesByTheirTimeToo)
+{
+    std::string const start(Md5Helper::MaxHashReadSize(), 'x');
+    savePlain("a", start + "old");
+    savePlain("b", start + "stays");
+    cycle();
+    fs::remove(inside / "a");
+    ++now;
+    savePlain("c", start + "new");
+    cycle();
+    EXPECT_EQ(container("c"), start + "new");
+}
+
+TEST_F(Renames, AreRecognisedAfterARunThatWasCutShort)
+{
+    savePlain("docs/a", "text");
+    savePlain("b", "other text");
+    cycle();
+    cycle();
+    for (fs::path const& root : {inside, outside})
+        fs::rename(root / "docs", root / "papers");
+    fs::rename(inside / "b", inside / "c");
+    fs::rename(outside / "b.daxel", outside / "c.daxel");
+    expectNoCopy();
+    cycle();
+    expectBoth({{"c", "other text"}, {"papers/", ""}, {"papers/a", "text"}});
+}
+
+} // namespace
+} // namespace Daxel

@@ -1,0 +1,126 @@
+#include "engine/ignored_files.h"
+#include "support/clock.h"
+#include "synced_folders.h"
+
+#include <fstream>
+#include <unistd.h>
+
+namespace Daxel {
+namespace {
+
+namespace fs = std::filesystem;
+using enum ItemKind;
+
+constexpr struct {
+    std::string_view name;
+    ItemKind kind;
+    bool isIgnored;
+} nameCases[] = {
+    {"README.TXT", file, true},
+    {"README.txt", folder, false},
+    {"Desktop.INI", file, true},
+    {".rid", file, true},
+    {"Icon\rx", folder, true},
+    {"Icon", file, false},
+    {"icon\r", file, false},
+    {".DAXEL.AKF", file, true},
+    {".DAXEL.AKF", folder, false},
+    {".daxel2.akf", folder, true},
+    {".daxel.akf.txt", file, false},
+    {"sid", folder, true},
+    {"SID.txt", file, false},
+    {".Dropbox.Cache", folder, true},
+    {"~$budget.XLSX", file, true},
+    {"~$notes.txt", file, false},
+    {"~$old.doc", folder, false},
+    {".~lock.Report.ODT#", file, true},
+    {".~lock.report.odt", file, false},
+    {"report.odt", link, true},
+};
+
+TEST(IgnoredFiles, AreKnownByNameAndKind)
+{
+    for (auto const& [name, kind, isIgnored] : nameCases)
+        EXPECT_EQ(IgnoredFiles::ignore(name, kind) || IgnoredFiles::ignoreOfficeTempFile(name, kind), isIgnored)
+            << name;
+}
+
+class Scan : public SyncedFolders {};
+
+TEST_F(Scan, PausesWhileItWorksAndUntilTheTreeIsQuiet)
+{
+    for (int i = 0; i < 1000; ++i)
+        savePlain("f" + std::to_string(i), "x");
+    std::map<long, int> pauses;
+    Clock::sleep = [&](std::chrono::milliseconds time) { ++pauses[time.count()]; };
+    pair->scanForUpdates(pair->sourceTree(), 500);
+    EXPECT_EQ(pauses, (std::map<long, int>{{1, 100}, {1000, 2}}));
+
+    // Somebody creates a folder during each pass.
+    fs::remove_all(inside);
+    fs::create_directory(inside);
+    pauses.clear();
+    int folders = 0;
+    Clock::sleep = [&](std::chrono::milliseconds time) {
+        if (time.count() < 1000)
+            return;
+        ++pauses[time.count()];
+        savePlain("d" + std::to_string(++folders) + "/f", "x");
+    };
+    savePlain("d/f", "x");
+    pair->scanSrcChanges();
+    EXPECT_EQ(pauses, (std::map<long, int>{{2500, 5}})); // 1500, and 500 for each of the two
+}
+
+TEST_F(Scan, GoesOnBesideAFolderThatCantBeRead)
+{
+    bool const isRoot = geteuid() == 0;
+    ASSERT_TRUE(!isRoot || seteuid(65534) == 0); // root could read it
+    fs::path const mine = fs::temp_directory_path() / ("scan_test_" + std::to_string(getpid()));
+    fs::create_directories(mine / "closed");
+    fs::create_directories(mine / "open");
+    std::ofstream(mine / "open/a") << "text";
+    fs::permissions(mine / "closed", fs::perms::none);
+    pair->setSourceFolder(mine.wstring());
+    pair->scanForUpdates(pair->sourceTree(), 500);
+    EXPECT_FALSE(pair->ok);
+    EXPECT_EQ(messages(), (std::multiset<std::wstring>{L"STL exception, check logs"}));
+    EXPECT_TRUE(pair->srcSyncList.contains(L"/open/a"));
+    fs::permissions(mine / "closed", fs::perms::owner_all);
+    fs::remove_all(mine);
+    ASSERT_TRUE(!isRoot || seteuid(0) == 0);
+}
+
+TEST_F(Scan, GivesPlainFoldersAnIdThatGoesWithThem)
+{
+    savePlain("docs/a", "text");
+    std::wstring const docs = (inside / "docs").wstring();
+    std::wstring const hash = pair->generateFileHash(docs);
+    EXPECT_EQ(hash.size(), 33u);
+    EXPECT_EQ(L"+" + pair->getFolderRenameId(docs), hash);
+    fs::rename(inside / "docs", inside / "papers");
+    EXPECT_EQ(pair->generateFileHash((inside / "papers").wstring()), hash);
+
+    // Whatever else is in the file isn't an id: folders with equal rubbish would be taken for each other.
+    for (std::string const text :
+         {"", "short", "0123456789abcdef0123456789abcdef\n", "0123456789abcdef0123456789abcdeg"}) {
+        savePlain("papers/.rid", text);
+        EXPECT_EQ(pair->getFolderRenameId((inside / "papers").wstring()), L"") << text;
+    }
+}
+
+// printf x | md5sum, and so on.
+TEST_F(Scan, HashesTheBeginningOfFiles)
+{
+    savePlain("x", "x");
+    savePlain("empty", "");
+    fs::create_symlink(inside / "x", inside / "link");
+    auto const hash = [this](char const* name) { return pair->generateFileHash((inside / name).wstring()); };
+    EXPECT_EQ(hash("x"), L"9dd4e461268c8034f5c8564e155c67a6");
+    EXPECT_EQ(hash("empty"), L"0");
+    EXPECT_EQ(hash("link"), L"");
+    EXPECT_EQ(hash("missing"), L"");
+}
+
+} // namespace
+} // namespace Daxel

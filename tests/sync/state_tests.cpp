@@ -1,0 +1,185 @@
+#include "engine/state_files.h"
+#include "support/clock.h"
+#include "synced_folders.h"
+
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <boost/date_time/posix_time/posix_time_types.hpp>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+namespace Daxel {
+namespace {
+
+namespace fs = std::filesystem;
+using Tree = std::map<std::string, std::string>;
+
+constexpr struct {
+    char const* what;
+    std::string_view line;
+    char const* entry; // "path|time|hash"
+} lineCases[] = {
+    {"a file", "/in/a b\t1700000000\td41d8cd98f00b204e9800998ecf8427e",
+     "/in/a b|1700000000|d41d8cd98f00b204e9800998ecf8427e"},
+    {"without a hash", "/in/a\t-5\t", "/in/a|-5|"},
+    {"several tabs in a row", "/in/a\t\t5\t0", "/in/a|5|0"},
+    {"a name that isn't text", "/in/\xff\t5\t0", "/in/\xff|5|0"},
+    {"cut short", "/in/a\t17000", nullptr},
+    {"four fields", "/in/a\tb\t5\t0", nullptr},
+    {"a damaged time", "/in/a\t12x\t0", nullptr},
+    {"a time beyond all clocks", "/in/a\t99999999999999999999\t0", nullptr},
+    {"the folder itself", "/in\t5\t+", nullptr},
+    {"a neighbour", "/inner/a\t5\t0", nullptr},
+    {"a way out of the folder", "/in/../a\t5\t0", nullptr},
+    {"nothing", "", nullptr},
+};
+
+TEST(StateFile, GivesUpSingleLinesOnly)
+{
+    for (auto const& row : lineCases) {
+        StateList list;
+        readStateLine(row.line, L"/in", list);
+        std::string entry;
+        for (auto const& [path, fields] : list)
+            entry = nativeFromWide(path + L'|' + fields[0] + L'|' + fields[1]);
+        EXPECT_EQ(entry, row.entry ? row.entry : "") << row.what;
+    }
+}
+
+class State : public SyncedFolders {};
+
+TEST_F(State, SurvivesARestart)
+{
+    std::string const longName(200, 'n');
+    savePlain(longName + '/' + longName + "/a", "text");
+    savePlain("tab\tand\nline", "text");
+    savePlain("b", "text");
+    cycle();
+    fs::remove(inside / "b");
+    start();
+    handler->duringCopy = [](boost::filesystem::path const& source) {
+        EXPECT_EQ(source.native().find("/a"), source.native().npos) << source;
+        return true;
+    };
+    cycle();
+    EXPECT_EQ(container("b"), std::nullopt);
+    EXPECT_EQ(container("tab\tand\nline"), "text");
+    EXPECT_EQ(plainTree(), encryptedTree());
+}
+
+// Both trees are there already, as when a second device is set up; or the state folder was removed.
+TEST_F(State, IsRebuiltFromEqualTimes)
+{
+    savePlain("same", "text");
+    saveContainer("same", "text");
+    savePlain("differs", "older");
+    ++now;
+    saveContainer("differs", "newer");
+    savePlain("a container.daxel", "strayed into the plain folder");
+    savePlain("only here", "text");
+    mkfifo((inside / "pipe").c_str(), 0600);
+    start();
+    EXPECT_EQ(pair->srcStateList.size(), 1u);
+    cycle();
+    Tree expected = {{"same", "text"}, {"differs", "newer"}, {"only here", "text"}};
+    EXPECT_EQ(encryptedTree(), expected);
+    EXPECT_TRUE(fs::exists(inside / "a container.daxel"));
+}
+
+// Twice within a second, and the run ended between the two saves.
+TEST_F(State, DoesntTakeTwoSavesOfOneSecondForOne)
+{
+    savePlain("a", "second save");
+    saveContainer("a", "first save");
+    timespec const fractions[2][2] = {{{now, 100}, {now, 100}}, {{now, 200}, {now, 200}}};
+    utimensat(AT_FDCWD, (outside / "a.daxel").c_str(), fractions[0], 0);
+    utimensat(AT_FDCWD, (inside / "a").c_str(), fractions[1], 0);
+    start();
+    cycle();
+    EXPECT_EQ(encryptedTree().size(), 2u);
+}
+
+TEST_F(State, StaysWholeWhenItCantBeWritten)
+{
+    savePlain("a", "text");
+    cycle();
+    std::string const before = contentOf(pair->stateFile0);
+    savePlain("b", "text");
+    fs::create_directory(state / "Daxel_sync_state_1.txt.new"); // no new file can be made there
+    EXPECT_ANY_THROW(cycle());
+    EXPECT_TRUE(pair->dirty);
+    EXPECT_EQ(pair->phase, 7);
+    EXPECT_EQ(contentOf(pair->stateFile0), before);
+    fs::remove(state / "Daxel_sync_state_1.txt.new");
+    pair->writeState();
+    EXPECT_NE(contentOf(pair->stateFile0), before);
+}
+
+constexpr struct {
+    char const* what;
+    char const *source, *dest; // below the test's folder; null: never set
+} folderCases[] = {
+    {"no source", nullptr, "out"},
+    {"no destination", "in", nullptr},
+    {"one in the other", "in", "in/encrypted"},
+    {"one in the other through a link", "link", "in/encrypted"},
+    {"twice the same", "out", "out"},
+};
+
+TEST_F(State, NeedsTwoSeparateFolders)
+{
+    savePlain("encrypted/a", "text");
+    fs::create_directory_symlink(inside, top / "link");
+    for (auto const& row : folderCases) {
+        std::unique_ptr<SyncPair> const other = quietPair();
+        other->setSyncCopyHandler(new StandInHandler(inside.wstring(), outside.wstring()));
+        other->setStatePath(state.wstring());
+        if (row.source)
+            other->setSourceFolder((top / row.source).wstring());
+        if (row.dest)
+            other->setDestFolder((top / row.dest).wstring());
+        other->initState();
+        EXPECT_FALSE(other->ok) << row.what;
+        EXPECT_EQ(other->notifications.size(), 1u) << row.what;
+        other->scanSrcChanges();
+        other->scanDestChanges();
+        other->syncChanges();
+        EXPECT_EQ(plainTree(), (Tree{{"encrypted/", ""}, {"encrypted/a", "text"}})) << row.what;
+        EXPECT_TRUE(encryptedTree().empty()) << row.what;
+    }
+}
+
+constexpr struct {
+    long age, quiet;
+    int phase, pause;
+} pauseCases[] = {
+    {100, 100, 7, 10},  {299, 299, 7, 10},  {300, 300, 7, 25},  {1000, 601, 7, 50}, {1000, 600, 7, 35},
+    {1000, 301, 7, 35}, {1000, 121, 7, 25}, {1000, 120, 7, 10}, {1000, 601, 6, 0},
+};
+
+TEST_F(State, AdvisesLongerPausesTheLongerNothingWasWritten)
+{
+    for (auto const& row : pauseCases) {
+        boost::posix_time::ptime const present = localTime();
+        pair->startTime = present - boost::posix_time::seconds(row.age);
+        pair->lastStateWrite = present - boost::posix_time::seconds(row.quiet);
+        pair->phase = row.phase;
+        int pause = -1;
+        pair->defaultSleep(pause);
+        EXPECT_EQ(pause, row.pause) << row.age << ' ' << row.quiet;
+    }
+}
+
+TEST_F(State, NotificationsAreJson)
+{
+    EXPECT_EQ(pair->getNotificationsJSON(), L"{\"notifications\":[]}");
+    pair->putNotification(L"SYNC", L"Deleted \"a\\b\"\n\u00e4");
+    pair->putNotification(L"ERROR", L"x");
+    EXPECT_EQ(pair->getNotificationsJSON(),
+              L"{\"notifications\":[{\"type\":\"SYNC\",\"message\":\"Deleted \\\"a\\\\b\\\"\\u000a\u00e4\"},"
+              L"{\"type\":\"ERROR\",\"message\":\"x\"}]}");
+}
+
+} // namespace
+} // namespace Daxel
