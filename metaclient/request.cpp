@@ -122,9 +122,9 @@ std::string DCSR::performOp(std::string const& method, std::string const& url, s
 {
     DaxelException error("Communication Error", "");
     std::string const response = transfer(method, url, body, error);
-    auto const fail = [&error](char const* category, std::string const& detail) {
+    auto const failure = [&error](char const* category, std::string const& detail) {
         error.set(category, detail);
-        throw error;
+        return error;
     };
 
     if (httpCode == 401 && handleChallenges)
@@ -132,12 +132,12 @@ std::string DCSR::performOp(std::string const& method, std::string const& url, s
     _lastResponse = response;
     if (response.empty()) {
         logLine(1, "HTTP Response is completely blank!");
-        fail("Server Protocol Violation", "HTTP Response is completely blank");
+        throw failure("Server Protocol Violation", "HTTP Response is completely blank");
     }
     if ((response[0] != '{' && response[0] != '[') || !parse(response, answer_)) {
         logLine(1, "BAD HTTP Response text: %s", beginningOf(maskSecrets(response)).c_str());
         error.response = response;
-        fail("Server Protocol Violation", "HTTP Response is malformed");
+        throw failure("Server Protocol Violation", "HTTP Response is malformed");
     }
     if (httpCode >= 200 && httpCode <= 299)
         return response;
@@ -151,10 +151,9 @@ std::string DCSR::performOp(std::string const& method, std::string const& url, s
     error.response = response;
     if (httpCode == 403 && reason == "Upgrade") {
         error.url = textIfAny(answer_, "url");
-        fail("Forced Upgrade", textIfAny(answer_, "Message"));
+        throw failure("Forced Upgrade", textIfAny(answer_, "Message"));
     }
-    fail("HTTP Error", textIfAny(answer_, "Message"));
-    return {};
+    throw failure("HTTP Error", textIfAny(answer_, "Message"));
 }
 
 // One exchange. The error gets what is known of it, to be thrown for the answer as well.

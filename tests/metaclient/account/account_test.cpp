@@ -1,0 +1,73 @@
+#include "account/account_changes.h"
+#include "account/login.h"
+#include "session/session_sync.h"
+#include "session_fixture.h"
+#include "sharing/asset_keys.h"
+
+namespace DaxelMeta {
+namespace {
+
+class AccountTest : public ServiceTest {
+protected:
+    static constexpr char const* email = "owner@example.org";
+
+    void forgetSession()
+    {
+        mdClearAll();
+        mdClear(myUser);
+        forgetPrivateKey();
+    }
+};
+
+// The first attempt has taken the address, but nobody knows.
+TEST_F(AccountTest, IsMadeByASecondAttemptWhenTheFirstAnswerGotLost)
+{
+    answer("pid/", 500, "{}", 0, true);
+    EXPECT_THROW(createAccount(email, "Owner", "secret", ""), DaxelException);
+    EXPECT_TRUE(createAccount(email, "Owner", "secret", ""));
+    forgetSession();
+    EXPECT_TRUE(login(email, "secret"));
+}
+
+// The old password still opens the account. But once the log-in with it has failed half way, a sync must not bring up
+// the new sproxy without the new SID.
+TEST_F(AccountTest, OutlivesAFailedLogInDuringAPasswordChange)
+{
+    createAccount(email, "Owner", "old", "");
+    answer("sids", 500, "{}");
+    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    for (char const* const request : {"challenge", "pid/1/", "user/1/"}) {
+        answer(request, 500, "{}");
+        EXPECT_THROW(login(email, "old"), DaxelException) << request;
+        EXPECT_FALSE(loggedIn());
+        EXPECT_TRUE(login(email, "new")) << "the session's";
+    }
+    sync(false);
+    forgetSession();
+    EXPECT_TRUE(login(email, "new"));
+}
+
+TEST_F(AccountTest, GivesNothingToTheNextOneWhenLogInFails)
+{
+    createAccount("other@example.org", "Other", "secret", "");
+    forgetSession();
+    createAccount(email, "Owner", "secret", "");
+    findOrAddAsset("Never sent", "dropbox", "c1");
+    for (char const* const request : {"challenge", "pid/1/"}) {
+        answer(request, 500, "{}");
+        EXPECT_THROW(login("other@example.org", "secret"), DaxelException) << request;
+        EXPECT_EQ(myPID->id, 2);
+        EXPECT_TRUE(login(email, "secret"));
+        EXPECT_EQ(pubkey_b64, myPID->pubkey);
+    }
+    answer("user/1/", 500, "{}");
+    EXPECT_THROW(login("other@example.org", "secret"), DaxelException);
+    EXPECT_THAT(*myAssets, testing::IsEmpty());
+    EXPECT_TRUE(login("other@example.org", "secret"));
+    sync(true);
+    EXPECT_EQ(myPID->id, 1);
+    EXPECT_EQ(myUser->id, 1);
+}
+
+} // namespace
+} // namespace DaxelMeta

@@ -1,0 +1,89 @@
+#include "records/record_lists.h"
+
+#include "session_fixture.h"
+
+namespace DaxelMeta {
+namespace {
+
+std::vector<int> idsOf(boost::shared_ptr<RecordList<AssetKey>> const& list)
+{
+    std::vector<int> ids;
+    for (boost::shared_ptr<AssetKey> const& record : recordsOf(list))
+        ids.push_back(record->id);
+    return ids;
+}
+
+class RecordLists : public ServiceTest {
+protected:
+    static boost::shared_ptr<AssetKey> key(std::string const& asset, int id)
+    {
+        boost::shared_ptr<AssetKey> const key = listed(myKeys, id);
+        key->asset = asset;
+        key->remoteDirty = key->localDirty = false;
+        return key;
+    }
+};
+
+TEST_F(RecordLists, TakeOverWhatTheServiceHas)
+{
+    auto const same = key("same", 1), edited = key("edited", 2), gone = key("gone", 3), unsent = key("unsent", 0);
+    auto const earlierTwin = key("twin", 4), laterTwin = key("twin", 5);
+    myKeys->push_back(nullptr);
+    edited->changed();
+    edited->keymaterial = "mine";
+    same->revision = laterTwin->revision = 0;
+    answer("assetkey", 200, R"([
+        {"id": 1, "record": {"asset": "same"}}, {"id": 2, "record": {"asset": "edited", "keymaterial": "theirs"}},
+        {"id": 5, "record": {"asset": "twin"}}, {"id": 8, "record": {"asset": "new"}},
+        {"id": 9, "record": {"asset": "foreign"}}, "no record"])");
+
+    RecordList<Asset> assets;
+    for (char const* const urn : {"same", "edited", "gone", "unsent", "twin", "new"}) {
+        assets.push_back(boost::make_shared<Asset>());
+        assets.back()->urn = urn;
+    }
+    refreshListA(myKeys, URNMap<Asset>(boost::make_shared<RecordList<Asset>>(assets), false));
+    EXPECT_THAT(idsOf(myKeys), testing::ElementsAre(1, 2, 3, 0, 4, 5, 8, 9));
+    removeUnmarked(*myKeys);
+    EXPECT_THAT(idsOf(myKeys), testing::ElementsAre(1, 2, 0, 5, 8));
+    EXPECT_FALSE(same->localDirty) << "it has not changed";
+    EXPECT_EQ(edited->keymaterial, "theirs");
+    EXPECT_FALSE(edited->remoteDirty);
+    EXPECT_EQ((*myKeys)[1], edited) << "scripts hold the record";
+}
+
+TEST_F(RecordLists, KeepTheirRecordsWhenTheAnswerIsNoList)
+{
+    key("asset", 1);
+    for (auto const& [body, message] : std::initializer_list<std::pair<char const*, char const*>>{
+             {"{}", "HTTP Response is malformed"},
+             {R"({"Message":"Try later"})", "Try later"},
+             {R"([{"id":2},{"Message":"Try later"}])", "Try later"},
+         }) {
+        answer("assetkey", 200, body);
+        EXPECT_THAT([] { refreshList(myKeys); },
+                    testing::Throws<DaxelException>(testing::Field(&DaxelException::message, message)));
+        EXPECT_THAT(idsOf(myKeys), testing::ElementsAre(1));
+    }
+    answer("assetkey", 200, "[]");
+    refreshList(myKeys);
+    removeUnmarked(*myKeys);
+    EXPECT_THAT(idsOf(myKeys), testing::IsEmpty());
+}
+
+TEST_F(RecordLists, StopTheirUploadAtARefusedRecord)
+{
+    for (int i = 1; i <= 4; ++i)
+        key("asset", i)->remoteDirty = i > 1;
+    for (boost::shared_ptr<AssetKey> const& record : recordsOf(myKeys))
+        record->signature = "signed";
+    answer("assetkey/2/", 200, R"({"id":2})");
+    answer("assetkey/3/", 200, "[]");
+    EXPECT_FALSE(syncList(myKeys));
+    EXPECT_THAT(service_.requests(), testing::ElementsAre("PUT assetkey/2/", "PUT assetkey/3/"));
+    EXPECT_FALSE((*myKeys)[1]->remoteDirty);
+    EXPECT_TRUE((*myKeys)[2]->remoteDirty);
+}
+
+} // namespace
+} // namespace DaxelMeta

@@ -1,0 +1,126 @@
+#include "session_fixture.h"
+
+#include "account/account_changes.h"
+#include "json.h"
+
+namespace DaxelMeta {
+namespace {
+
+class Records : public SessionTest {
+protected:
+    Records()
+    {
+        std::string publicKey, encrypted;
+        generateKeyPair("secret", publicKey, encrypted);
+    }
+};
+
+TEST_F(Records, AreSignedOncePerChange)
+{
+    Asset asset;
+    asset.name = "first";
+    asset.toJSON(true);
+    std::string const signature = asset.signature;
+    EXPECT_TRUE(verifyMyText(R"({"name":"first","object_cookie":"","object_kind":"","owner":"","revision":1,"urn":""})",
+                             signature));
+    asset.name = "second";
+    asset.toJSON(false);
+    EXPECT_EQ(asset.signature, signature);
+    asset.changed();
+    asset.toJSON(false);
+    EXPECT_TRUE(verifyMyText(
+        R"({"name":"second","object_cookie":"","object_kind":"","owner":"","revision":2,"urn":""})", asset.signature));
+}
+
+// A signature says that the user made the record, and may give somebody access.
+TEST_F(Records, ThatCameUnsignedAreStoredUnsigned)
+{
+    AssetRight right;
+    ASSERT_TRUE(right.update(std::string(R"({"id":1,"record":{"access":"allow"}})")));
+    right.toJSON(false);
+    EXPECT_EQ(right.signature, "");
+}
+
+TEST_F(Records, TakeOverWhatTheServiceHasButKeepWhatIsTheirOwn)
+{
+    User user, fresh;
+    user.expectedEtag = 5;
+    user.newSproxy = "waiting";
+    user.originator = true;
+    user.localDirty = false;
+    fresh.mark = true;
+    fresh.record = "note";
+    user.copyUpdate(fresh);
+    EXPECT_FALSE(user.localDirty) << "nothing new, nothing to store";
+
+    fresh.etag = 7;
+    user.copyUpdate(fresh);
+    EXPECT_TRUE(user.localDirty && user.mark && user.originator);
+    EXPECT_EQ(std::tuple(user.etag, user.record, user.expectedEtag, user.newSproxy),
+              std::tuple(7, "note", 5, "waiting"));
+}
+
+TEST_F(Records, ComeBackFromTheHostsStore)
+{
+    User user;
+    user.expectedEtag = 5;
+    user.newSproxy = "waiting";
+    user.remoteDirty = false;
+    AssetRequest request;
+    request.disposition = "waiting";
+    User restoredUser;
+    AssetRequest restoredRequest;
+    EXPECT_TRUE(restoredUser.restore(user.toJSON(false)) && restoredRequest.restore(request.toJSON(false)));
+    EXPECT_EQ(restoredUser.toJSON(false), user.toJSON(false));
+    EXPECT_FALSE(restoredUser.localDirty || restoredUser.remoteDirty);
+    EXPECT_EQ(restoredRequest.disposition, "") << "worked out again";
+
+    ASSERT_TRUE(restoredUser.update(std::string(R"({"id":3,"etag":9})")));
+    EXPECT_EQ(restoredUser.newSproxy, "waiting") << "an answer of the service says nothing about it";
+}
+
+TEST_F(Records, RefuseWhatIsNoRecord)
+{
+    Device device;
+    device.name = "mine";
+    device.id = 7;
+    std::string const before = device.toJSON(false);
+    EXPECT_FALSE(device.fromJSON("[]") || device.fromJSON("7") || device.fromJSON("{"));
+    EXPECT_THROW(device.fromJSON(R"({"Message":"Out of order"})"), DaxelException);
+    EXPECT_THROW(device.fromJSON(R"({"record":[]})"), DaxelException);
+    EXPECT_EQ(device.toJSON(false), before);
+    EXPECT_THROW(device.fromJSON(R"({"id":"seven"})"), Json::Exception);
+    EXPECT_THROW(SID().fromJSON(R"({"id":7})"), Json::Exception);
+    EXPECT_TRUE(device.fromJSON(R"({"Message":7})"));
+}
+
+using ServiceRecords = ServiceTest;
+
+// The service knows the members of each class and refuses any other.
+TEST_F(ServiceRecords, OfKindsThatNoSyncUploadsAreTakenToo)
+{
+    ASSERT_TRUE(createAccount("owner@example.org", "Owner", "secret", ""));
+    Asset asset;
+    asset.urn = asset.name = "Peter's / \xC3\xA9";
+    AssetFeature feature;
+    AppData data;
+    feature.asset = data.asset = asset.urn;
+    EXPECT_TRUE(asset.post() && feature.post() && data.post());
+    EXPECT_TRUE(asset.originator);
+    data.value = "new";
+    data.changed();
+    EXPECT_TRUE(data.sync() && data.id == 1 && data.assetid == asset.id);
+
+    EXPECT_THAT(*Asset::query("name", asset.name), testing::SizeIs(1));
+    EXPECT_THAT(*Asset::query("name", "x' or name eq 'x"), testing::IsEmpty());
+    Asset found;
+    EXPECT_TRUE(found.findOne(querySuffix("name", asset.name, "urn", asset.urn)));
+    EXPECT_EQ(found.id, asset.id);
+    EXPECT_FALSE(found.findOne(querySuffix("name", "none")));
+    EXPECT_TRUE(data.del());
+    EXPECT_THAT(*AppData::queryAll(), testing::IsEmpty());
+    EXPECT_EQ(myUser->expectedEtag, 7) << "two changes by the new account, five here";
+}
+
+} // namespace
+} // namespace DaxelMeta

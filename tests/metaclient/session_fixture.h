@@ -1,0 +1,54 @@
+// A test with an empty session, and one with a service besides.
+
+#pragma once
+
+#include "crypto/rsa_keys.h"
+#include "metadata_service/service_process.h"
+#include "session/session.h"
+#include "settings.h"
+
+#include <gmock/gmock.h>
+
+class SessionTest : public testing::Test {
+protected:
+    SessionTest()
+    {
+        using namespace DaxelMeta;
+        setLogLevel(0);
+        init();
+        mdClearAll();
+        mdClear(myUser);
+        mdClear(myFeatures);
+        forgetPrivateKey();
+        pubkey_b64.clear();
+    }
+
+    // A record in one of the session's lists, as if the service had it under a number.
+    template <class T>
+    static boost::shared_ptr<T> listed(boost::shared_ptr<std::vector<boost::shared_ptr<T>>> const& list, int id = 0)
+    {
+        auto const record = boost::make_shared<T>();
+        record->id = id;
+        list->push_back(record);
+        return record;
+    }
+};
+
+class ServiceTest : public SessionTest {
+protected:
+    ServiceTest() { DaxelMeta::setPrefix(service_.prefix); }
+
+    // The answer to the next request whose path holds the given text.
+    void answer(std::string const& path, int status, std::string const& body, int skip = 0, bool carryOut = false)
+    {
+        Json::Value arguments;
+        arguments["path"] = path;
+        arguments["status"] = status;
+        arguments["body"] = body;
+        arguments["skip"] = skip;
+        arguments["carry_out"] = carryOut;
+        service_.control("prepare_answer", arguments);
+    }
+
+    ServiceProcess const service_{{"--plain"}};
+};
