@@ -1,0 +1,109 @@
+#include "session/session_sync.h"
+
+#include "account/account_changes.h"
+#include "account/login.h"
+#include "session_fixture.h"
+#include "sharing/asset_keys.h"
+
+namespace DaxelMeta {
+namespace {
+
+class SessionSync : public ServiceTest {
+protected:
+    SessionSync()
+    {
+        createAccount("owner@example.org", "Owner", "old", "");
+        sync(true);
+        service_.requests();
+    }
+
+    ~SessionSync() override { ignoreEmailAuth(false); }
+
+    void overwriteUser(std::string const& member, Json::Value const& value)
+    {
+        Json::Value arguments;
+        arguments["word"] = "user";
+        arguments["id"] = 1;
+        arguments[member] = value;
+        service_.control("overwrite", arguments);
+    }
+};
+
+TEST_F(SessionSync, MakesUpForARefreshThatBrokeOff)
+{
+    for (int request = 1; request < 9; ++request) {
+        answer("", 500, "{}", request);
+        EXPECT_THROW(sync(true), DaxelException);
+        service_.requests();
+        sync(false);
+        EXPECT_THAT(service_.requests(), testing::Contains("GET xpid")) << "after a failure at request " << request;
+    }
+    sync(false);
+    EXPECT_THAT(service_.requests(), testing::ElementsAre("GET etag/1/"));
+}
+
+TEST_F(SessionSync, ListsTheUserAsOthersSeeThem)
+{
+    ASSERT_THAT(*myXPIDs, testing::SizeIs(1));
+    myPID->name = "New name";
+    myPID->changed();
+    sync(false);
+    EXPECT_THAT(service_.requests(), testing::ElementsAre("PUT pid/1/", "GET etag/1/", "GET xpid/1/"));
+    EXPECT_EQ(myXPIDs->front()->name, "New name");
+
+    myPID->name = "Last name";
+    myPID->changed();
+    answer("etag", 500, "{}");
+    EXPECT_THROW(sync(false), DaxelException);
+    sync(false);
+    EXPECT_EQ(myXPIDs->front()->name, "Last name");
+}
+
+TEST_F(SessionSync, BringsANewPasswordThroughAConflict)
+{
+    std::string const conflict = R"({"reason":"Revision","Message":"Newer"})";
+    answer("user/1/", 409, conflict, 1);
+    changePassword("old", "new");
+    EXPECT_EQ(myUser->newSproxy, "");
+    mdClearAll();
+    forgetPrivateKey();
+    EXPECT_TRUE(login("owner@example.org", "new"));
+
+    answer("user/1/", 409, conflict, 1);
+    answer("user/1/", 409, conflict, 4); // after a refresh, since the first attempt was no change at the service
+    EXPECT_THAT(
+        [] { changePassword("new", "newest"); },
+        testing::Throws<DaxelException>(testing::Field(&DaxelException::message, "Server did not save SID change")));
+    sync(false);
+    mdClearAll();
+    forgetPrivateKey();
+    EXPECT_TRUE(login("owner@example.org", "newest"));
+}
+
+TEST_F(SessionSync, UploadsListsForConfirmedAddressesOnly)
+{
+    overwriteUser("authenticated", false);
+    sync(true);
+    findOrAddAsset("Docs", "dropbox", "c1");
+    service_.requests();
+    sync(false);
+    EXPECT_THAT(service_.requests(), testing::ElementsAre("GET etag/1/"));
+    ignoreEmailAuth(true);
+    sync(false);
+    EXPECT_THAT(service_.requests(), testing::ElementsAre("POST asset/", "POST assetkey/", "GET etag/1/"));
+}
+
+TEST_F(SessionSync, KeepsAssetsOfItsKindsOnly)
+{
+    findOrAddAsset("Docs", "dropbox", "c1");
+    findOrAddAsset("Elsewhere", "other", "c1");
+    sync(true);
+    std::vector<std::string> names;
+    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
+        names.push_back(asset->name);
+    EXPECT_THAT(names, testing::ElementsAre("Me-to-me", "Docs"));
+    EXPECT_THAT(*myKeys, testing::SizeIs(2));
+}
+
+} // namespace
+} // namespace DaxelMeta
