@@ -1,7 +1,9 @@
 #include "archive/session/session.h"
 
+#include "crypto/stores/ldap_directory.h"
 #include "crypto/strong_encryption/crypto_method.h"
 
+#include <Brimcore/crypto/certificate_functions.h>
 #include <Brimcore/foundation/file_names.h>
 
 ZuPtr<ZuSession> zuCreateSession(wchar_t const* locale)
@@ -97,8 +99,12 @@ ZuPtr<ZuPasswordListener> Session::getKeyPasswordListener()
     return keyPasswordListener_;
 }
 
-ZuPtr<ZuObject> Session::createObject(unsigned int, void*)
+ZuPtr<ZuObject> Session::createObject(unsigned int id, void*)
 {
+    if (id == zuInterfaceNumber<ZuCertificateStore>)
+        return createMemStore(nullptr, ZuStoreType::memory);
+    if (id == zuInterfaceNumber<ZuCertificateLdap>)
+        return CertificateLdap::create(this);
     return {};
 }
 

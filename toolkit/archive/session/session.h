@@ -2,12 +2,14 @@
 
 #pragma once
 
+#include "crypto/certificates/session_stores.h"
 #include "crypto/provider/crypto_provider.h"
 #include "foundation/weak_source.h"
 
 #include <Brimcore/archive/session.h>
 
 #include <array>
+#include <map>
 
 namespace ZuSessionFlag {
 
@@ -15,7 +17,7 @@ inline constexpr unsigned int keyRings = 0x2000; // certificate stores may take 
 
 } // namespace ZuSessionFlag
 
-class Session : public ZuCounted<ZuSession, CryptoProvider, WeakSource<ZuSession>> {
+class Session : public ZuCounted<ZuSession, CryptoProvider, WeakSource<ZuSession>, SessionStores> {
 public:
     static ZuPtr<Session> create(wchar_t const* locale);
     explicit Session(wchar_t const* locale) : locale_(locale) {}
@@ -37,11 +39,15 @@ public:
     unsigned int getRealFlags() const { return flags_; }
     void setRealFlags(unsigned int value, unsigned int mask);
 
-    ZuPtr<ZuPasswordListener> getKeyPasswordListener();
+    ZuPtr<ZuPasswordListener> getKeyPasswordListener() override;
     bool isFIPS140Capable() const { return false; }
     unsigned int checkFIPS140Mode() const { return 0; }
     static unsigned short setFIPS140Mode(unsigned short mode) { return mode == 1 ? 3 : 0; }
     ZuPtr<ZuCryptoMethod> createMethod();
+
+    // certificate_stores.cpp
+    ZuPtr<ZuCertificateStore> createStore(unsigned int request, wchar_t const* name) override;
+    ZuPtr<ZuCertificateStore> createMemStore(ZuCertificateStore*, unsigned int flags) override;
 
     bool addRefIfAlive() override { return doAddRefIfAlive(); }
 
@@ -49,9 +55,14 @@ protected:
     ZuSession* weakTarget() override { return this; }
 
 private:
+    ZuPtr<ZuCertificateStore> composeStore(unsigned int request);
+    ZuPtr<ZuCertificateStore> getStore(unsigned int request);
+
     std::mutex mutex_;
     unsigned int flags_ = 1;
     ZuString const locale_;
     std::array<ZuString, 3> paths_;
     ZuPtr<ZuPasswordListener> keyPasswordListener_;
+    // By the request that opened them.
+    std::map<unsigned int, ZuPtr<ZuCertificateStore>> stores_;
 };

@@ -1,5 +1,6 @@
 #include "crypto/platform/certificate_import.h"
 
+#include "crypto/platform/derivation_budget.h"
 #include "crypto/platform/pkcs7_message.h"
 #include "crypto/provider/openssl_binding.h"
 
@@ -7,28 +8,116 @@
 #include <openssl/pkcs12.h>
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 
-// Certificates of the toolkit's own context, wherever OpenSSL made them.
-void append(std::vector<Identity>& found, X509* certificate, EvpKeyPtr key = {})
-{
-    X509Ptr own = decodeCertificate(encodeCertificate(certificate).span());
-    if (own)
-        found.push_back({std::move(own), key ? std::make_shared<PrivateKey>(std::move(key)) : nullptr});
-}
+// What was found so far. Files don't say which key belongs to which certificate in any way that all of them share.
+struct Findings {
+    std::vector<X509Ptr> certificates;
+    std::vector<EvpKeyPtr> keys;
 
-void appendAll(std::vector<Identity>& found, STACK_OF(X509) const* certificates)
-{
-    for (int i = 0; certificates && i < sk_X509_num(certificates); ++i)
-        append(found, sk_X509_value(certificates, i));
-}
+    // Takes a copy that belongs to the toolkit's own context.
+    void add(X509* certificate)
+    {
+        if (X509Ptr own = decodeCertificate(encodeCertificate(certificate).span()))
+            certificates.push_back(std::move(own));
+    }
 
-void freeCertificates(STACK_OF(X509) * certificates)
-{
-    sk_X509_pop_free(certificates, X509_free);
-}
+    std::vector<Identity> identities()
+    {
+        std::vector<Identity> found;
+        for (X509Ptr& certificate : certificates) {
+            auto const key = std::ranges::find_if(keys, [&](EvpKeyPtr const& candidate) {
+                return X509_check_private_key(certificate.get(), candidate.get()) == 1;
+            });
+            found.push_back({std::move(certificate),
+                             key == keys.end() ? nullptr : std::make_shared<PrivateKey>(shareKey(key->get()))});
+        }
+        return found;
+    }
+};
+
+// One attempt to open a PKCS#12 file.
+class Pkcs12Reader {
+public:
+    Pkcs12Reader(char const* passphrase, int size) : passphrase_(passphrase), size_(size) {}
+
+    // False when the passphrase is wrong.
+    bool read(PKCS12* box)
+    {
+        ASN1_INTEGER const* iterations = nullptr;
+        PKCS12_get0_mac(nullptr, nullptr, nullptr, &iterations, box);
+        if (PKCS12_mac_present(box) && (!budget_.allows(iterations) || !PKCS12_verify_mac(box, passphrase_, size_)))
+            return false;
+        OpenSslPtr<STACK_OF(PKCS7), freeSafes> const safes(PKCS12_unpack_authsafes(box));
+        for (int i = 0; safes && i < sk_PKCS7_num(safes.get()); ++i) {
+            OpenSslPtr<STACK_OF(PKCS12_SAFEBAG), freeBags> const bags(unpack(sk_PKCS7_value(safes.get(), i)));
+            if (!bags || !readBags(bags.get()))
+                return false;
+        }
+        return safes != nullptr;
+    }
+
+    Findings found;
+
+private:
+    static void freeSafes(STACK_OF(PKCS7) * safes) { sk_PKCS7_pop_free(safes, PKCS7_free); }
+    static void freeBags(STACK_OF(PKCS12_SAFEBAG) * bags) { sk_PKCS12_SAFEBAG_pop_free(bags, PKCS12_SAFEBAG_free); }
+
+    STACK_OF(PKCS12_SAFEBAG) * unpack(PKCS7* safe)
+    {
+        if (PKCS7_type_is_data(safe))
+            return PKCS12_unpack_p7data(safe);
+        bool const readable =
+            PKCS7_type_is_encrypted(safe) && safe->d.ptr && budget_.allows(safe->d.encrypted->enc_data->algorithm);
+        return readable ? PKCS12_unpack_p7encdata(safe, passphrase_, size_) : nullptr;
+    }
+
+    bool readBags(STACK_OF(PKCS12_SAFEBAG) const* bags)
+    {
+        for (int i = 0; i < sk_PKCS12_SAFEBAG_num(bags); ++i) {
+            if (!readBag(sk_PKCS12_SAFEBAG_value(bags, i)))
+                return false;
+        }
+        return true;
+    }
+
+    bool readBag(PKCS12_SAFEBAG* bag)
+    {
+        OSSL_LIB_CTX* const context = _zuGetInitOpenSSL().context();
+        switch (PKCS12_SAFEBAG_get_nid(bag)) {
+        case NID_keyBag:
+            return addKey(EVP_PKCS82PKEY_ex(PKCS12_SAFEBAG_get0_p8inf(bag), context, nullptr));
+        case NID_pkcs8ShroudedKeyBag: {
+            X509_ALGOR const* encryption = nullptr;
+            X509_SIG_get0(PKCS12_SAFEBAG_get0_pkcs8(bag), &encryption, nullptr);
+            if (!budget_.allows(encryption))
+                return false;
+            OpenSslPtr<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> const key(
+                PKCS12_decrypt_skey_ex(bag, passphrase_, size_, context, nullptr));
+            return key && addKey(EVP_PKCS82PKEY_ex(key.get(), context, nullptr));
+        }
+        case NID_certBag:
+            if (X509Ptr const certificate{PKCS12_SAFEBAG_get1_cert(bag)})
+                found.add(certificate.get());
+            return true;
+        case NID_safeContentsBag:
+            return readBags(PKCS12_SAFEBAG_get0_safes(bag));
+        }
+        return true;
+    }
+
+    bool addKey(EVP_PKEY* key)
+    {
+        if (key)
+            found.keys.emplace_back(key);
+        return key;
+    }
+
+    char const* passphrase_;
+    int size_;
+    DerivationBudget budget_;
+};
 
 std::vector<Identity> readPkcs12(std::span<unsigned char const> data, wchar_t const* name, ZuSession* session)
 {
@@ -40,22 +129,16 @@ std::vector<Identity> readPkcs12(std::span<unsigned char const> data, wchar_t co
         return {};
     OpenSslPtr<PKCS12, PKCS12_free> const owner(box);
     std::vector<Identity> found;
+    auto const open = [&](char const* passphrase, int size) {
+        Pkcs12Reader reader(passphrase, size);
+        bool const opened = reader.read(box);
+        if (opened)
+            found = reader.found.identities();
+        return opened;
+    };
     openWithPassphrase(session, name, [&](std::string_view passphrase) {
-        SimpleSecureBuffer text;
-        text.allocate(passphrase.size() + 1, true);
-        std::ranges::copy(passphrase, text.bytes());
-        EVP_PKEY* key = nullptr;
-        X509* certificate = nullptr;
-        STACK_OF(X509)* others = nullptr;
-        if (!PKCS12_parse(box, reinterpret_cast<char const*>(text.bytes()), &key, &certificate, &others))
-            return false;
-        EvpKeyPtr keyOwner(key);
-        X509Ptr const certificateOwner(certificate);
-        OpenSslPtr<STACK_OF(X509), freeCertificates> const othersOwner(others);
-        if (certificate)
-            append(found, certificate, std::move(keyOwner));
-        appendAll(found, others);
-        return true;
+        // Writers disagree on whether no passphrase is an empty one.
+        return passphrase.empty() ? open(nullptr, 0) || open("", 0) : open(passphrase.data(), passphrase.size());
     });
     return found;
 }
@@ -87,9 +170,24 @@ int givePassphrase(char* buffer, int size, int, void* given)
     return passphrase.size();
 }
 
+// Other forms of encryption cost next to nothing.
+bool isAffordable(PemBlock const& block)
+{
+    if (std::string_view(block.name) != PEM_STRING_PKCS8)
+        return true;
+    unsigned char const* data = block.data;
+    OpenSslPtr<X509_SIG, X509_SIG_free> const box(d2i_X509_SIG(nullptr, &data, block.size));
+    X509_ALGOR const* encryption = nullptr;
+    if (box)
+        X509_SIG_get0(box.get(), &encryption, nullptr);
+    return encryption && DerivationBudget().allows(encryption);
+}
+
 EvpKeyPtr readPemKey(PemBlock const& block, wchar_t const* name, ZuSession* session)
 {
     EvpKeyPtr key;
+    if (!isAffordable(block))
+        return key;
     openWithPassphrase(session, name, [&](std::string_view passphrase) {
         BioPtr const text(BIO_new(BIO_s_secmem()));
         if (text && PEM_write_bio(text.get(), block.name, block.header, block.data, block.size))
@@ -102,30 +200,39 @@ EvpKeyPtr readPemKey(PemBlock const& block, wchar_t const* name, ZuSession* sess
 
 std::vector<Identity> readPem(std::span<unsigned char const> data, wchar_t const* name, ZuSession* session)
 {
-    std::vector<Identity> found;
-    std::vector<EvpKeyPtr> keys;
+    Findings found;
     BioPtr const text(BIO_new_mem_buf(data.data(), data.size()));
     for (;;) {
         PemBlock block;
         if (!text || !PEM_read_bio(text.get(), &block.name, &block.header, &block.data, &block.size))
-            break;
+            return found.identities();
         std::string_view const kind = block.name;
         if (kind.ends_with("PRIVATE KEY")) {
             if (EvpKeyPtr key = readPemKey(block, name, session))
-                keys.push_back(std::move(key));
+                found.keys.push_back(std::move(key));
         } else if (kind.ends_with("CERTIFICATE")) {
             if (X509Ptr certificate = decodeCertificate({block.data, static_cast<std::size_t>(block.size)}))
-                found.push_back({std::move(certificate), nullptr});
+                found.certificates.push_back(std::move(certificate));
         }
     }
-    for (Identity& identity : found) {
-        auto const key = std::ranges::find_if(keys, [&](EvpKeyPtr const& candidate) {
-            return X509_check_private_key(identity.certificate.get(), candidate.get()) == 1;
-        });
-        if (key != keys.end())
-            identity.key = std::make_shared<PrivateKey>(shareKey(key->get()));
-    }
-    return found;
+}
+
+std::vector<Identity> readPkcs7(std::span<unsigned char const> data)
+{
+    Findings found;
+    Pkcs7Ptr const message = readPkcs7Message(data);
+    STACK_OF(X509) const* const certificates = message ? certificatesOf(message.get()) : nullptr;
+    for (int i = 0; certificates && i < sk_X509_num(certificates); ++i)
+        found.add(sk_X509_value(certificates, i));
+    return found.identities();
+}
+
+std::vector<Identity> readDer(std::span<unsigned char const> data)
+{
+    Findings found;
+    if (X509Ptr certificate = decodeCertificate(data))
+        found.certificates.push_back(std::move(certificate));
+    return found.identities();
 }
 
 } // namespace
@@ -134,15 +241,11 @@ std::vector<Identity> importCertificates(std::span<unsigned char const> data, wc
 {
     ExpectedErrors const errors;
     std::vector<Identity> found = readPkcs12(data, name, session);
-    if (found.empty()) {
-        if (Pkcs7Ptr const message = readPkcs7Message(data))
-            appendAll(found, certificatesOf(message.get()));
-    }
+    if (found.empty())
+        found = readPkcs7(data);
     if (found.empty())
         found = readPem(data, name, session);
-    if (found.empty()) {
-        if (X509Ptr certificate = decodeCertificate(data))
-            found.push_back({std::move(certificate), nullptr});
-    }
+    if (found.empty())
+        found = readDer(data);
     return found;
 }

@@ -1,0 +1,243 @@
+#include "crypto/certificates/certificate_id.h"
+#include "crypto/platform/key_folder.h"
+#include "crypto/stores/keychain_store.h"
+
+#include "helpers/hex.h"
+#include "helpers/stream_helpers.h"
+
+#include "test_certificates.h"
+#include "test_session.h"
+
+#include <Brimcore/crypto/certificate_functions.h>
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace {
+
+std::string namesIn(CertificateIterator* certificates)
+{
+    std::string names;
+    while (ZuPtr<ZuCertificate> const certificate = certificates ? certificates->next() : ZuPtr<ZuCertificate>()) {
+        ZuString name;
+        certificate->getText(name, 0);
+        for (wchar_t const c : name.view())
+            names += static_cast<char>(c);
+        names += certificate->hasPrivateKey() ? "* " : " ";
+    }
+    return names;
+}
+
+TestCertificate makeNamed(char const* name, int until = 10, char const* usage = "keyEncipherment")
+{
+    static long serial = 0;
+    return makeCertificate({.subject = {{NID_commonName, name}},
+                            .extensions = {{NID_key_usage, usage}},
+                            .serial = ++serial,
+                            .until = until});
+}
+
+class CertificateStores : public testing::Test {
+protected:
+    CertificateStores() { setenv("XDG_DATA_HOME", (folder / "data").c_str(), 1); }
+
+    FolderForTest const folder;
+    ZuPtr<TestSession> const session = makeObject<TestSession>();
+};
+
+TEST_F(CertificateStores, FindTheBestCertificateOfAName)
+{
+    auto const store = CertStoreCollection::create(session, 0);
+    TestCertificate const certificates[] = {makeNamed("bob", -1), makeNamed("bob", 20), makeNamed("bob", 30),
+                                            makeNamed("bob", 40, "digitalSignature,nonRepudiation"),
+                                            makeNamed("alice")};
+    for (TestCertificate const& certificate : certificates)
+        store->add(certificate.object(), 6, nullptr);
+    auto const isFound = [](ZuCertificate* found, TestCertificate const& expected) {
+        return found && expected.object()->isEqual(found);
+    };
+    EXPECT_TRUE(isFound(store->findBySubject(L"bob", 0), certificates[2]));
+    EXPECT_TRUE(
+        isFound(store->findBySubject(L"bob", ZuSubjectSearch::name | ZuSubjectSearch::toSign), certificates[3]));
+    EXPECT_FALSE(store->findBySubject(L"bo", 0));
+    EXPECT_EQ(statusOf([&] { store->findBySubject(L"bob", ZuSubjectSearch::toEncrypt); }), 104);
+
+    ZuBuffer hash;
+    certificates[4].object()->getBlob(hash, ZuCertificateInfo::publicKeySha1);
+    EXPECT_TRUE(store->findByPublicKeyHash(hash.bytes(), hash.size(), ZU_HASH_SHA1));
+    EXPECT_FALSE(store->findByPublicKeyHash(hash.bytes(), hash.size() - 1, ZU_HASH_SHA1));
+    CertificateID id;
+    certificates[4].object()->getCertificateID(id);
+    EXPECT_TRUE(isFound(store->findByID(id.getIssuer(), id.getIssuerSize(), id.getSerial(), id.getSerialSize()),
+                        certificates[4]));
+    EXPECT_TRUE(zuFindCertificate(store, certificates[4].object(), 0));
+}
+
+TEST_F(CertificateStores, SelectByBytesAndByText)
+{
+    auto const store = CertStoreCollection::create(session, 0);
+    for (char const* const name : {"a", "b", "c"})
+        store->add(makeNamed(name).object(name[0] == 'b'), 6, nullptr);
+    ZuBuffer der;
+    store->findBySubject(L"a", 0)->getBlob(der, ZuCertificateInfo::subject);
+    ZuCertificateStore::ZuSelect criteria[] = {
+        {ZuCertificateInfo::subject, der.size(), der.bytes()},
+        {ZuCertificateInfo::subject | ZuCertificateInfo::shortName, 4, L"c"},
+    };
+    EXPECT_EQ(namesIn(store->select(2, criteria, ZuStoreFilter::anyCriterion)), "a c ");
+    EXPECT_EQ(namesIn(store->select(2, criteria, 0)), "");
+    EXPECT_EQ(namesIn(store->select(1, criteria, 0)), "a ");
+    EXPECT_EQ(namesIn(store->select(0, nullptr, ZuStoreFilter::withPrivateKey)), "b* ");
+    EXPECT_EQ(namesIn(store->getIterator(ZuStoreFilter::withoutPrivateKey)), "a c ");
+    EXPECT_EQ(namesIn(store->getIterator(ZuStoreFilter::rsaOnly)), "a b* c ");
+    EXPECT_EQ(namesIn(store->getIterator(ZuStoreFilter::openPgpSigning)), "");
+}
+
+TEST_F(CertificateStores, AreSavedForOthersToRead)
+{
+    auto const store = CertStoreCollection::create(session, 0);
+    EXPECT_EQ(statusOf([&] { store->append(store); }), 104);
+    for (char const* const name : {"", "a", "b"}) {
+        if (*name)
+            store->add(makeNamed(name).object(true), 6, nullptr);
+        std::vector<unsigned char> saved(store->sizeMax(0));
+        EXPECT_EQ(store->save(saved.data(), saved.size(), 0), saved.size());
+        auto const loaded = CertStoreCollection::create(session, ZuStoreType::ownKeys);
+        EXPECT_EQ(loaded->load(saved.data(), saved.size(), 0), saved.size());
+        EXPECT_EQ(namesIn(loaded->getIterator(0)), *name == 'b' ? "a b " : *name ? "a " : "");
+        EXPECT_TRUE(succeeds("openssl pkcs7 -inform der -print_certs -in " + folder.write("s.p7b", saved) +
+                             (*name ? " | grep -q 'CN = "s + name + "'" : "")));
+        if (*name) {
+            saved.pop_back();
+            EXPECT_EQ(statusOf([&] { loaded->load(saved.data(), saved.size(), 0); }), 1600);
+        }
+    }
+    // A store that stands for others has nothing of its own to save.
+    auto const linking = CertStoreCollection::create(session, ZuStoreType::addressBook);
+    linking->append(CertStoreCollection::create(session, ZuStoreType::addressBook));
+    EXPECT_EQ(statusOf([&] { linking->sizeMax(0); }), 1601);
+}
+
+TEST_F(CertificateStores, AreFreedThoughTheirCertificatesKnowThem)
+{
+    TestCertificate const made = makeNamed("a");
+    ZuPtr<X509CertApple> const certificate = made.object();
+    {
+        auto const store = CertStoreCollection::create(session, 0);
+        store->add(certificate, 6, nullptr);
+        certificate->setValidationStore(store);
+        {
+            auto const newer = CertStoreCollection::create(session, 0);
+            certificate->setValidationStore(newer);
+            EXPECT_EQ(certificate->getValidationStore(), newer);
+        }
+        EXPECT_EQ(certificate->getValidationStore(), store);
+    }
+    EXPECT_FALSE(certificate->getValidationStore());
+}
+
+TEST_F(CertificateStores, ServeSeveralThreads)
+{
+    auto const store = CertStoreCollection::create(session, 0);
+    TestCertificate const made[] = {makeNamed("a"), makeNamed("b"), makeNamed("c")};
+    for (TestCertificate const& certificate : made) {
+        auto const object = certificate.object();
+        store->add(object, 6, nullptr);
+        object->setValidationStore(store);
+    }
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&, i] {
+            for (int n = 0; n < 20; ++n) {
+                auto const own = made[i % 3].object();
+                store->add(own, 6, nullptr);
+                own->setValidationStore(store);
+                EXPECT_TRUE(store->findBySubject(L"b", 0));
+                ZuBuffer hash;
+                own->getBlob(hash, ZuCertificateInfo::publicKeySha1);
+                EXPECT_TRUE(store->findByPublicKeyHash(hash.bytes(), hash.size(), ZU_HASH_SHA1)->getIssuer() ==
+                            nullptr);
+            }
+        });
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+}
+
+TEST_F(CertificateStores, KeepTheUsersIdentities)
+{
+    session->passphrases = {"secret", "secret"};
+    TestCertificate const old = makeNamed("me");
+    auto const store = CertStoreApple::create(session, 0, L"my");
+    unsigned int added = 0;
+    EXPECT_FALSE(store->add(old.object(), 6, &added)) << "not without the key";
+    EXPECT_TRUE(store->add(old.object(true), 6, &added));
+    EXPECT_EQ(added, 1);
+    EXPECT_FALSE(store->add(old.object(true), StoreDisposition::keepNothing, &added));
+
+    // Replacing it by itself must not lose the key.
+    EXPECT_TRUE(store->add(old.object(true), StoreDisposition::replace, &added));
+    EXPECT_EQ(namesIn(store->getIterator(0)), "me* ");
+    EXPECT_EQ(namesIn(CertStoreApple::create(session, 1, nullptr)->getIterator(0)), "me* ");
+    EXPECT_EQ(namesIn(CertStoreApple::create(session, 2, nullptr)->getIterator(0)), "me ");
+
+    // Neither must a successor that can't be stored, because nobody gives a passphrase.
+    TestCertificate successor = makeCertificate({.subject = {{NID_commonName, "me"}}, .serial = 77});
+    CertificateID id;
+    old.object()->getCertificateID(id);
+    ASN1_INTEGER_set(X509_get_serialNumber(successor.certificate.get()), id.getSerial()[0]);
+    X509_sign(successor.certificate.get(), successor.key.get(), EVP_sha256());
+    session->passphrases.clear();
+    EXPECT_TRUE(store->add(successor.object(true), StoreDisposition::replace, &added));
+    EXPECT_EQ(KeyFolder::identities(session).size(), 1);
+    session->passphrases = {"secret"};
+    EXPECT_TRUE(store->add(successor.object(true), StoreDisposition::replace, &added));
+    EXPECT_EQ(KeyFolder::identities(session).size(), 1);
+
+    EXPECT_TRUE(store->remove(successor.object(), 0));
+    EXPECT_TRUE(KeyFolder::identities(session).empty());
+}
+
+TEST_F(CertificateStores, ImportWhatOpensslWrites)
+{
+    TestCertificate const me = makeNamed("me"), other = makeNamed("other");
+    std::string const certificate = folder.write("me.pem", {me.certificate.get()});
+    std::string const others = folder.write("other.pem", {other.certificate.get()});
+    std::string const key = folder.write("key.pem", me.key.get());
+    std::string const pkcs12 = "openssl pkcs12 -export -in " + certificate + " -inkey " + key + " -certfile " + others;
+    struct {
+        char const* what;
+        std::string command;
+        std::vector<std::string> passphrases;
+        std::string names;
+    } const cases[] = {
+        {"PKCS#12", pkcs12 + " -passout pass:secret", {"wrong", "secret"}, "me* other "},
+        {"PKCS#12 with the old ciphers", pkcs12 + " -legacy -passout pass:secret", {"secret"}, "me* other "},
+        {"PKCS#12 without a passphrase", pkcs12 + " -passout pass:", {}, "me* other "},
+        {"PKCS#12 whose passphrase nobody knows", pkcs12 + " -passout pass:secret", {"a", "b", "c", "secret"}, ""},
+        {"PKCS#7", "openssl crl2pkcs7 -nocrl -certfile " + certificate, {}, "me "},
+        {"PKCS#7 in DER", "openssl crl2pkcs7 -nocrl -outform der -certfile " + certificate, {}, "me "},
+        {"PEM", "cat " + others + " " + key + " " + certificate, {}, "other me* "},
+        {"PEM with an encrypted key",
+         "cat " + certificate + " && openssl pkcs8 -topk8 -passout pass:secret -in " + key,
+         {"secret"},
+         "me* "},
+        {"PEM with a key of the old form",
+         "cat " + certificate + " && openssl rsa -traditional -aes128 -passout pass:secret -in " + key,
+         {"secret"},
+         "me* "},
+        {"DER", "openssl x509 -outform der -in " + certificate, {}, "me "},
+        {"something else", "cat /etc/passwd", {}, ""},
+    };
+    for (auto const& c : cases) {
+        session->passphrases = c.passphrases;
+        ASSERT_TRUE(succeeds("( " + c.command + " ) | tee " + (folder / "file"))) << c.what;
+        std::string const file = folder.read("file");
+        ZuPtr<ZuCertificateStore> const store =
+            zuCreateCertificate(session, reinterpret_cast<unsigned char const*>(file.data()), file.size(), nullptr, 0);
+        EXPECT_EQ(store ? namesIn(store->getIterator(0)) : "", c.names) << c.what;
+    }
+}
+
+} // namespace
