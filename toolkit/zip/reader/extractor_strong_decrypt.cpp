@@ -5,7 +5,6 @@
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
 
-#include <ranges>
 
 namespace {
 
@@ -120,8 +119,9 @@ private:
         if (!allows(ZuEncryptFlag::certificates))
             return false;
         unlocked_ = sharedObject<ObjectVector>(context_, ContextObject::decryptMethods);
-        for (ZuPtr<ZuObject> const& object : unlocked_->getObjects() | std::views::reverse) {
-            auto* const method = interfaceOf<ZuCryptoMethod>(static_cast<ZuObject*>(object));
+        auto const objects = unlocked_->getObjects();
+        for (auto object = objects.rbegin(); object != objects.rend(); ++object) {
+            auto* const method = interfaceOf<ZuCryptoMethod>(static_cast<ZuObject*>(*object));
             if (method && test(method))
                 return true;
         }

@@ -6,7 +6,6 @@
 #include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
-#include <ranges>
 
 namespace {
 
@@ -84,8 +83,9 @@ void ZipCreateArchive::setEncryptMethod(ZuItemOptions* options, ZipCreateItemDat
 ZuPtr<ZuCryptoMethod> ZipCreateArchive::findEncryption(unsigned int algorithm, unsigned int keyBits, unsigned int flags,
                                                        ZuCertificateStore* recipients, bool anyRecipients)
 {
-    for (ZuPtr<ZuObject> const& object : encryptMethodCache_->getObjects() | std::views::reverse) {
-        auto* const entry = dynamic_cast<CryptoMethodCache*>(static_cast<ZuObject*>(object));
+    auto const objects = encryptMethodCache_->getObjects();
+    for (auto object = objects.rbegin(); object != objects.rend(); ++object) {
+        auto* const entry = dynamic_cast<CryptoMethodCache*>(static_cast<ZuObject*>(*object));
         if (!entry || (!anyRecipients && entry->getRecipients() != recipients))
             continue;
         ZuPtr<ZuCryptoAlg> const used = entry->getMethod()->getAlgorithm();
