@@ -40,9 +40,9 @@ TestCertificate makeNamed(char const* name, int until = 10, char const* usage = 
 
 class CertificateStores : public testing::Test {
 protected:
-    CertificateStores() { setenv("XDG_DATA_HOME", (folder / "data").c_str(), 1); }
+    CertificateStores() { setenv("XDG_DATA_HOME", (folder / "data").native().c_str(), 1); }
 
-    FolderForTest const folder;
+    TemporaryFolder const folder;
     ZuPtr<TestSession> const session = makeObject<TestSession>();
 };
 
@@ -106,7 +106,7 @@ TEST_F(CertificateStores, AreSavedForOthersToRead)
         auto const loaded = CertStoreCollection::create(session, ZuStoreType::ownKeys);
         EXPECT_EQ(loaded->load(saved.data(), saved.size(), 0), saved.size());
         EXPECT_EQ(namesIn(loaded->getIterator(0)), *name == 'b' ? "a b " : *name ? "a " : "");
-        EXPECT_TRUE(succeeds("openssl pkcs7 -inform der -print_certs -in " + folder.write("s.p7b", saved) +
+        EXPECT_TRUE(succeeds("openssl pkcs7 -inform der -print_certs -in " + writeBytes(folder / "s.p7b", saved) +
                              (*name ? " | grep -q 'CN = "s + name + "'" : "")));
         if (*name) {
             saved.pop_back();
@@ -202,9 +202,9 @@ TEST_F(CertificateStores, KeepTheUsersIdentities)
 TEST_F(CertificateStores, ImportWhatOpensslWrites)
 {
     TestCertificate const me = makeNamed("me"), other = makeNamed("other");
-    std::string const certificate = folder.write("me.pem", {me.certificate.get()});
-    std::string const others = folder.write("other.pem", {other.certificate.get()});
-    std::string const key = folder.write("key.pem", me.key.get());
+    std::string const certificate = writePem(folder / "me.pem", {me.certificate.get()});
+    std::string const others = writePem(folder / "other.pem", {other.certificate.get()});
+    std::string const key = writePem(folder / "key.pem", me.key.get());
     std::string const pkcs12 = "openssl pkcs12 -export -in " + certificate + " -inkey " + key + " -certfile " + others;
     struct {
         char const* what;
@@ -232,11 +232,37 @@ TEST_F(CertificateStores, ImportWhatOpensslWrites)
     };
     for (auto const& c : cases) {
         session->passphrases = c.passphrases;
-        ASSERT_TRUE(succeeds("( " + c.command + " ) | tee " + (folder / "file"))) << c.what;
-        std::string const file = folder.read("file");
+        ASSERT_TRUE(succeeds("( " + c.command + " ) | tee " + (folder / "file").native())) << c.what;
+        std::string const file = readFile(folder / "file");
         ZuPtr<ZuCertificateStore> const store =
             zuCreateCertificate(session, reinterpret_cast<unsigned char const*>(file.data()), file.size(), nullptr, 0);
         EXPECT_EQ(store ? namesIn(store->getIterator(0)) : "", c.names) << c.what;
+    }
+}
+
+TEST_F(CertificateStores, DontSpendYearsOnAKey)
+{
+    TestCertificate const me = makeNamed("me");
+    OpenSslPtr<X509_SIG, X509_SIG_free> const locked(X509_SIG_new());
+    X509_ALGOR* algorithm = nullptr;
+    ASN1_OCTET_STRING* content = nullptr;
+    X509_SIG_getm(locked.get(), &algorithm, &content);
+    ASN1_OCTET_STRING_set(content, reinterpret_cast<unsigned char const*>("0123456789abcdef"), 16);
+    for (bool const hopeless : {false, true}) {
+        OpenSslPtr<X509_ALGOR, X509_ALGOR_free> const scheme(
+            PKCS5_pbe2_set_iv(EVP_aes_256_cbc(), hopeless ? INT32_MAX : 2048, nullptr, 0, nullptr, -1));
+        X509_ALGOR_copy(algorithm, scheme.get());
+        std::string const file = writePem(folder / "me.pem", {me.certificate.get()});
+        FILE* const out = fopen(file.c_str(), "a");
+        PEM_write_PKCS8(out, locked.get());
+        fclose(out);
+        std::string const data = readFile(folder / "me.pem");
+        session->asked.clear();
+        EXPECT_EQ(namesIn(zuCreateCertificate(session, reinterpret_cast<unsigned char const*>(data.data()), data.size(),
+                                              nullptr, 0)
+                              ->getIterator(0)),
+                  "me ");
+        EXPECT_EQ(session->asked.empty(), hopeless);
     }
 }
 

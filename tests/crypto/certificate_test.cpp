@@ -55,12 +55,12 @@ TEST(Certificate, TellsItsFields)
     }
 
     // openssl x509 -fingerprint sees the same certificate.
-    FolderForTest const folder;
-    std::string const file = folder.write("c.pem", {made.certificate.get()});
+    TemporaryFolder const folder;
+    std::string const file = writePem(folder / "c.pem", {made.certificate.get()});
     std::string const fingerprint = folder / "f";
     EXPECT_TRUE(
         succeeds("openssl x509 -in " + file + " -outform der | openssl dgst -sha1 -binary -out " + fingerprint));
-    std::string const expected = folder.read("f");
+    std::string const expected = readFile(folder / "f");
     EXPECT_EQ(blobOf(certificate, sha1), hexOf({(unsigned char const*)expected.data(), expected.size()}));
 }
 
@@ -121,8 +121,8 @@ TEST(Certificate, KnowsAuthorities)
 
 TEST(Certificate, IsTrustedWhenOpensslSaysSo)
 {
-    FolderForTest const folder;
-    setenv("XDG_DATA_HOME", (folder / "data").c_str(), 1);
+    TemporaryFolder const folder;
+    setenv("XDG_DATA_HOME", (folder / "data").native().c_str(), 1);
     std::pair<int, char const*> const authority = {NID_basic_constraints, "critical,CA:TRUE"};
     std::pair<int, char const*> const person = {NID_basic_constraints, "CA:FALSE"};
     TestCertificate const root =
@@ -132,13 +132,13 @@ TEST(Certificate, IsTrustedWhenOpensslSaysSo)
     TestCertificate const leaf = makeCertificate(
         {.subject = {{NID_commonName, "leaf"}}, .extensions = {person}, .from = -20, .until = 60}, &between);
     TestCertificate const foreign = makeCertificate({.subject = {{NID_commonName, "foreign"}}, .extensions = {person}});
-    std::string const roots = folder.write("root.pem", {root.certificate.get()});
-    std::string const betweens = folder.write("between.pem", {between.certificate.get()});
+    std::string const roots = writePem(folder / "root.pem", {root.certificate.get()});
+    std::string const betweens = writePem(folder / "between.pem", {between.certificate.get()});
     setenv("SSL_CERT_FILE", roots.c_str(), 1);
 
     ASSERT_TRUE(KeyFolder::add(between.certificate.get(), nullptr, nullptr));
     for (TestCertificate const* const tested : {&leaf, &between, &root, &foreign}) {
-        std::string const file = folder.write("tested.pem", {tested->certificate.get()});
+        std::string const file = writePem(folder / "tested.pem", {tested->certificate.get()});
         for (int const day : {-60, -30, 0, 30, 55, 70, 101}) {
             std::time_t const time = std::time(nullptr) + day * 86400L;
             ZuDate date = time;
@@ -165,10 +165,10 @@ TEST(Certificate, IsTrustedWhenOpensslSaysSo)
 
 TEST(Certificate, SignsForOpensslAndChecksItsSignatures)
 {
-    FolderForTest const folder;
+    TemporaryFolder const folder;
     TestCertificate const made = makeCertificate({.subject = {{NID_commonName, "signer"}}});
-    std::string const certificate = folder.write("c.pem", {made.certificate.get()});
-    std::string const key = folder.write("k.pem", made.key.get());
+    std::string const certificate = writePem(folder / "c.pem", {made.certificate.get()});
+    std::string const key = writePem(folder / "k.pem", made.key.get());
     ZuPtr<X509CertApple> const signer = made.object(true);
     for (auto const& [algorithm, name] : {std::pair(ZU_HASH_SHA1, "sha1"), std::pair(ZU_HASH_SHA256, "sha256"),
                                           std::pair(ZU_HASH_SHA512, "sha512"), std::pair(ZU_HASH_MD5, "md5")}) {
@@ -177,7 +177,7 @@ TEST(Certificate, SignsForOpensslAndChecksItsSignatures)
         hash->calculate("data", 4);
         ZuBuffer digest;
         hash->getHashValue(digest);
-        std::string const options = " -in " + folder.write("digest", digest.span()) + " -pkeyopt digest:" + name;
+        std::string const options = " -in " + writeBytes(folder / "digest", digest.span()) + " -pkeyopt digest:" + name;
 
         ZuBuffer signature;
         ASSERT_TRUE(signer->signHash(nullptr, hash, signature, 0));
@@ -185,10 +185,11 @@ TEST(Certificate, SignsForOpensslAndChecksItsSignatures)
         zuInPlaceReverse(signature.bytes(), signature.size());
         EXPECT_FALSE(made.object()->verifyHash(nullptr, hash, signature.bytes(), signature.size(), 0));
         EXPECT_TRUE(succeeds("openssl pkeyutl -verify -certin -inkey " + certificate + options + " -sigfile " +
-                             folder.write("signature", signature.span())));
+                             writeBytes(folder / "signature", signature.span())));
 
-        ASSERT_TRUE(succeeds("openssl pkeyutl -sign -inkey " + key + options + " -out " + (folder / "theirs")));
-        std::string theirs = folder.read("theirs");
+        ASSERT_TRUE(
+            succeeds("openssl pkeyutl -sign -inkey " + key + options + " -out " + (folder / "theirs").native()));
+        std::string theirs = readFile(folder / "theirs");
         zuInPlaceReverse(reinterpret_cast<unsigned char*>(theirs.data()), theirs.size());
         EXPECT_TRUE(signer->verifyHash(nullptr, hash, (unsigned char const*)theirs.data(), theirs.size(), 0));
     }
@@ -199,7 +200,7 @@ TEST(Certificate, SignsForOpensslAndChecksItsSignatures)
 
 TEST(Certificate, HandsKeysToItsHolderOnly)
 {
-    FolderForTest const folder;
+    TemporaryFolder const folder;
     ZuPtr<TestSession> const session = makeObject<TestSession>();
     TestCertificate const made = makeCertificate({.subject = {{NID_commonName, "recipient"}}});
     TestCertificate const other = makeCertificate({.subject = {{NID_commonName, "other"}}});
@@ -227,15 +228,15 @@ TEST(Certificate, HandsKeysToItsHolderOnly)
 
     std::vector<unsigned char> encrypted(256);
     zuReverse(encrypted.data(), blob.bytes() + 12, 256);
-    EXPECT_TRUE(succeeds("openssl pkeyutl -decrypt -inkey " + folder.write("k.pem", made.key.get()) + " -in " +
-                         folder.write("e", encrypted) + " -out " + (folder / "d")));
-    EXPECT_EQ(folder.read("d"), std::string(key->getKey().begin(), key->getKey().end()));
+    EXPECT_TRUE(succeeds("openssl pkeyutl -decrypt -inkey " + writePem(folder / "k.pem", made.key.get()) + " -in " +
+                         writeBytes(folder / "e", encrypted) + " -out " + (folder / "d").native()));
+    EXPECT_EQ(readFile(folder / "d"), std::string(key->getKey().begin(), key->getKey().end()));
 }
 
 TEST(KeyFolder, KeepsIdentitiesUnderTheirPassphrase)
 {
-    FolderForTest const folder;
-    setenv("XDG_DATA_HOME", (folder / "data").c_str(), 1);
+    TemporaryFolder const folder;
+    setenv("XDG_DATA_HOME", (folder / "data").native().c_str(), 1);
     ZuPtr<TestSession> const session = makeObject<TestSession>();
     TestCertificate const made = makeCertificate({.subject = {{NID_commonName, "me"}}});
     PrivateKey key(shareKey(made.key.get()));

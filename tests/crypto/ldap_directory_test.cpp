@@ -55,12 +55,13 @@ protected:
             << "dn: dc=example\nobjectClass: dcObject\nobjectClass: organization\no: Example\n"
             << entry("alice", "alice@example.org", {make("old", 5), make("new", 20)})
             << entry("a*", "star@example.org", {make("star", 20)}) << entry("nobody", "none@example.org", {});
-        EXPECT_TRUE(succeeds("slapadd -f " + (folder / "slapd.conf") + " -l " + (folder / "entries")));
+        EXPECT_TRUE(
+            succeeds("slapadd -f " + (folder / "slapd.conf").native() + " -l " + (folder / "entries").native()));
         server = fork();
         if (server == 0) {
             std::string const address = "ldap://127.0.0.1:" + std::to_string(port);
-            execl("/usr/sbin/slapd", "slapd", "-d", "0", "-h", address.c_str(), "-f", (folder / "slapd.conf").c_str(),
-                  nullptr);
+            execl("/usr/sbin/slapd", "slapd", "-d", "0", "-h", address.c_str(), "-f",
+                  (folder / "slapd.conf").native().c_str(), nullptr);
             _exit(1);
         }
         for (int i = 0; i < 500 && !client->open(nullptr, port, nullptr, nullptr, 0, 1); ++i)
@@ -92,7 +93,7 @@ protected:
         return names;
     }
 
-    FolderForTest const folder;
+    TemporaryFolder const folder;
     unsigned int const port = freePort();
     ZuPtr<TestSession> const session = makeObject<TestSession>();
     ZuPtr<CertificateLdap> const client = CertificateLdap::create(session);

@@ -3,13 +3,12 @@
 
 #include "helpers/hex.h"
 #include "helpers/stream_helpers.h"
+#include "helpers/temporary_folder.h"
 
 #include <gtest/gtest.h>
 #include <zlib.h>
 
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 
 namespace {
 
@@ -140,20 +139,9 @@ std::string zipOf(CryptoMethod* central, std::string const& text)
     return zip;
 }
 
-class StrongEncryption : public testing::Test {
-protected:
-    StrongEncryption()
-    {
-        std::string name = std::filesystem::temp_directory_path() / "strong_encryption.XXXXXX";
-        folder = mkdtemp(name.data());
-    }
-    ~StrongEncryption() override { std::filesystem::remove_all(folder); }
-
-    std::filesystem::path folder;
-};
-
-TEST_F(StrongEncryption, OpensIn7zWithItsPasswordOnly)
+TEST(StrongEncryption, OpensIn7zWithItsPasswordOnly)
 {
+    TemporaryFolder const folder;
     std::string const archive = folder / "a.zip", output = folder / "a.txt";
     auto const extract = [&](std::string const& password) {
         std::string const command = "7z x -so -p" + password + " " + archive + " >" + output + " 2>/dev/null";

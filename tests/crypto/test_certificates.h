@@ -5,13 +5,13 @@
 #include "crypto/certificates/keychain_certificate.h"
 #include "crypto/provider/openssl_binding.h"
 
+#include "helpers/command.h"
+#include "helpers/temporary_folder.h"
+
 #include <openssl/pem.h>
 #include <openssl/rsa.h>
 
 #include <ctime>
-#include <filesystem>
-#include <fstream>
-#include <string>
 #include <vector>
 
 using namespace std::string_literals;
@@ -66,49 +66,29 @@ inline TestCertificate makeCertificate(CertificatePlan const& plan, TestCertific
     return result;
 }
 
-class FolderForTest {
-public:
-    FolderForTest()
-    {
-        std::string name = std::filesystem::temp_directory_path() / "certificates.XXXXXX";
-        path_ = mkdtemp(name.data());
-    }
-    ~FolderForTest() { std::filesystem::remove_all(path_); }
+// These answer the file's path, as commands take it.
+inline std::string writePem(std::filesystem::path const& file, std::vector<X509*> const& certificates)
+{
+    OpenSslPtr<BIO, BIO_free_all> const out(BIO_new_file(file.c_str(), "w"));
+    for (X509* const certificate : certificates)
+        PEM_write_bio_X509(out.get(), certificate);
+    return file;
+}
 
-    std::string operator/(char const* name) const { return path_ / name; }
+inline std::string writePem(std::filesystem::path const& file, EVP_PKEY* key)
+{
+    OpenSslPtr<BIO, BIO_free_all> const out(BIO_new_file(file.c_str(), "w"));
+    PEM_write_bio_PrivateKey(out.get(), key, nullptr, nullptr, 0, nullptr, nullptr);
+    return file;
+}
 
-    std::string write(char const* name, std::span<unsigned char const> content) const
-    {
-        std::ofstream(path_ / name, std::ios::binary)
-            .write(reinterpret_cast<char const*>(content.data()), content.size());
-        return path_ / name;
-    }
-    std::string write(char const* name, std::vector<X509*> const& certificates) const
-    {
-        FILE* const file = fopen((path_ / name).c_str(), "w");
-        for (X509* const certificate : certificates)
-            PEM_write_X509(file, certificate);
-        fclose(file);
-        return path_ / name;
-    }
-    std::string write(char const* name, EVP_PKEY* key) const
-    {
-        FILE* const file = fopen((path_ / name).c_str(), "w");
-        PEM_write_PrivateKey(file, key, nullptr, nullptr, 0, nullptr, nullptr);
-        fclose(file);
-        return path_ / name;
-    }
-    std::string read(char const* name) const
-    {
-        std::ifstream file(path_ / name, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
-
-private:
-    std::filesystem::path path_;
-};
+inline std::string writeBytes(std::filesystem::path const& file, std::span<unsigned char const> content)
+{
+    writeFile(file, {reinterpret_cast<char const*>(content.data()), content.size()});
+    return file;
+}
 
 inline bool succeeds(std::string const& command)
 {
-    return std::system((command + " >/dev/null 2>&1").c_str()) == 0;
+    return runCommand(command).status == 0;
 }
