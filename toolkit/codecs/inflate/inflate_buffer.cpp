@@ -86,7 +86,7 @@ std::uint32_t BufferInflate::read(std::uint8_t* target, std::uint32_t size)
         if (!hasOutput() && !decodeMore())
             break;
         auto const output = decoder_.takeOutput(size - copied);
-        std::ranges::copy(output, target + copied);
+        std::copy_n(output.data(), output.size(), target + copied);
         copied += output.size();
     }
     return copied;

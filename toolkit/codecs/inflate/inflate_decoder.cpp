@@ -363,7 +363,8 @@ void InflateDecoder::decodeCommonSymbols()
     std::uint8_t* const literalLimit = window + end - literalsPerRound;
     std::uint64_t const decodedBeforeWindow = decodedBefore_ - half_; // may wrap around, as may its sum with a position
 
-    // The next entry is always looked up before the last one is carried out: waiting for it takes the most time.
+    // The next entry is always looked up before the last one is carried out: waiting for it takes the most time. One
+    // filling is enough for two literals, a length and the code of its distance.
     in.fillFromWord();
     CodeEntry entry = literalTable_.findShort(in.bits);
     do {
@@ -408,8 +409,6 @@ void InflateDecoder::decodeCommonSymbols()
         }
         unsigned const length = entry.valueIn(code);
         entry = distanceTable_.findShort(in.bits);
-        if (in.count < 32) [[unlikely]]
-            in.fillFromWord();
         if (entry.is(CodeEntry::secondTable | CodeEntry::rare)) [[unlikely]] {
             if (entry.is(CodeEntry::secondTable))
                 entry = distanceTable_.findLong(entry, in.bits);
@@ -419,6 +418,8 @@ void InflateDecoder::decodeCommonSymbols()
                 break;
             }
         }
+        if (in.count < entry.size()) [[unlikely]]
+            in.fillFromWord();
         unsigned const distance = entry.valueIn(in.bits);
         std::size_t const position = to - window;
         std::size_t const source = (position - distance) % windowSize;

@@ -31,7 +31,7 @@ private:
 bool InflateSteps::deliver(zu_stream& stream)
 {
     auto const output = decoder_.takeOutput(stream.avail_out);
-    stream.next_out = std::ranges::copy(output, stream.next_out).out;
+    stream.next_out = std::copy_n(output.data(), output.size(), stream.next_out);
     stream.avail_out -= output.size();
     stream.total_out += output.size();
     return !decoder_.hasOutput();
