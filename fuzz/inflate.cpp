@@ -13,7 +13,7 @@
 namespace {
 
 // Damaged data can stand for a gigabyte.
-constexpr std::size_t mostOutput = 2'000'000;
+constexpr std::size_t mostOutput = 300'000;
 
 struct Result {
     std::vector<std::uint8_t> output;

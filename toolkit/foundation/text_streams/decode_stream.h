@@ -1,0 +1,64 @@
+// Reads bytes that were written as 7-bit text.
+
+#pragma once
+
+#include "foundation/text_streams/line_stream.h"
+
+#include <Brimcore/crypto/hash.h>
+#include <Brimcore/foundation/text_encoding.h>
+
+#include <array>
+
+class DecodeStream : public FilteredStream {
+public:
+    static ZuPtr<DecodeStream> create(ZuStream* parent, ZU_ENCODE_TYPE type, unsigned int bufferSize);
+
+    DecodeStream(ZuStream* parent, ZU_ENCODE_TYPE type, unsigned int bufferSize);
+
+    unsigned int read(void* buffer, unsigned int size) override;
+    unsigned int write(void const*, unsigned int) override { throw ZuException(ZuStatus::cannotWrite); }
+    // Only tells how many bytes were read.
+    unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment) override;
+    // Throws 1002 when everything was read and the checksum behind it is another one.
+    void close() override;
+    unsigned int getStat(ZuStat* stat) override;
+    ZuPtr<ZuStream> clone() override { return {}; }
+
+private:
+    unsigned int readCharacters(unsigned char* target, unsigned int size);
+    unsigned int readCountedLines(unsigned char* target, unsigned int size);
+    bool beginCountedLine();
+    unsigned int readQuoted(unsigned char* target, unsigned int size);
+    bool readQuotedPart();
+    unsigned char nextQuoted();
+
+    void fillValues();
+    // Collects 6 bits; four times that much are three bytes.
+    void addValue(unsigned char value);
+    // The bytes that an unfinished group has in full.
+    void finishGroup();
+    unsigned int takeDecoded(unsigned char* target, unsigned int size);
+    bool isChecksumRight();
+
+    ZU_ENCODE_TYPE const type_;
+    std::array<unsigned char, 256> values_;
+    // The parent of the types that are read by lines.
+    LineStream* lines_ = nullptr;
+
+    ZuBuffer input_;
+    unsigned int position_ = 0;
+    unsigned int length_ = 0;
+    bool ended_ = false;
+    unsigned long long total_ = 0;
+
+    unsigned int group_ = 0;
+    unsigned int groupCount_ = 0;
+    std::array<unsigned char, 3> decoded_;
+    unsigned int decodedCount_ = 0;
+
+    unsigned int lineBytesLeft_ = 0;
+    bool lineEndDue_ = false;
+    // Characters of a cut escape, which stand behind the length of the input.
+    unsigned int heldBack_ = 0;
+    ZuPtr<ZuHash> checksum_;
+};
