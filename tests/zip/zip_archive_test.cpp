@@ -7,8 +7,6 @@
 
 namespace {
 
-using Files = std::map<std::string, std::string>;
-
 std::string quoted(std::filesystem::path const& path)
 {
     return "'" + path.native() + "'";
@@ -108,9 +106,9 @@ TEST_F(ZipTest, EncryptedItemsOpenWithTheirPasswordOnly)
             EXPECT_NE(runCommand(test + "wrong").status, 0);
         }
         files["plain"] = "open to all";
-        EXPECT_EQ(readAll(newContext()), files);
+        EXPECT_EQ(difference(readAll(newContext()), files), "");
         EXPECT_EQ(answers->requests.size(), 1U);
-        EXPECT_EQ(readAll(newContext({"wrong", password})), files);
+        EXPECT_EQ(difference(readAll(newContext({"wrong", password})), files), "");
         files = {{"plain", "open to all"}};
         for (auto const& [name, content] : readAll(newContext({"wrong"})))
             EXPECT_TRUE(name == "plain" || name == "noise0") << name;
@@ -133,7 +131,7 @@ TEST_F(ZipTest, EncryptedDirectoryShowsNothing)
     std::string const bytes = readFile(archive);
     EXPECT_EQ(bytes.find("secret"), std::string::npos);
     EXPECT_EQ(bytes.find("line 1"), std::string::npos);
-    EXPECT_EQ(readAll(newContext()), files);
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
     EXPECT_THROW(readAll(newContext({"wrong"})), ZuException);
 }
 
@@ -167,7 +165,7 @@ TEST_F(ZipTest, ArchivesOfOtherToolsAreRead)
         SCOPED_TRACE(command);
         CommandResult const made = runCommand(inSource + command);
         ASSERT_EQ(made.status, 0) << made.output;
-        EXPECT_EQ(readAll(newContext()), files);
+        EXPECT_EQ(difference(readAll(newContext()), files), "");
     }
 }
 
@@ -204,7 +202,7 @@ TEST_F(ZipTest, CopiesOfItemsStayWhole)
         for (unsigned int i = 0; i < reader->itemCount(ZuItemFlag::any, true); ++i)
             writer->addExistingItem(context, reader, reader->getItem(i, ZuItemFlag::any), nullptr, nullptr, options);
         ASSERT_TRUE(writer->saveFile(context, 0));
-        EXPECT_EQ(readAll(newContext()), files);
+        EXPECT_EQ(difference(readAll(newContext()), files), "");
         CommandResult const test = runCommand("7z t " + quoted(archive) + " '-p" + password + "'");
         EXPECT_EQ(test.status, 0) << test.output;
         if (how == raw) {

@@ -16,6 +16,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+
 #include <map>
 #include <random>
 
@@ -43,6 +44,34 @@ public:
 
 private:
     std::vector<std::string> passwords_;
+};
+
+// Notes which items could not be extracted, and why.
+class ExtractionLog : public ZuCounted<ZuProgressListener> {
+public:
+    std::map<std::string, unsigned int> failures;
+
+    void* getInterface(unsigned int) override { return nullptr; }
+    unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
+                               unsigned long long) override
+    {
+        return 0;
+    }
+    unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
+                          unsigned long long) override
+    {
+        return 0;
+    }
+    unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem* item, ZU_PROGRESS kind, wchar_t const*,
+                             unsigned int result) override
+    {
+        if (kind == ZU_PROGRESS_EXTRACT_ITEM && result != 0 && item) {
+            ZuString name;
+            item->getFullName(name, nullptr, true);
+            failures[nativeFromWide(name.view())] = result;
+        }
+        return 0;
+    }
 };
 
 class ZipTest : public testing::Test {
@@ -94,21 +123,46 @@ protected:
         writer->addItem(context, stat, nullptr, content.empty() ? nullptr : &*source, options);
     }
 
-    // All files of the archive, or the status of what went wrong in place of the content.
+    // All files of the archive that came out without a complaint; log has the others.
     std::map<std::string, std::string> readAll(ZuArchiveContext* context)
     {
         std::map<std::string, std::string> found;
         ZuPtr<ZuExtractArchiveFile> const reader =
             zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        log = makeObject<ExtractionLog>();
+        context->addProgressListener(log);
         TemporaryFolder const target;
         std::wstring const folder = wide(target.path());
         reader->extractFilePattern(context, L"*", folder.c_str(), nullptr, nullptr, nullptr,
                                    ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
         for (auto const& entry : std::filesystem::recursive_directory_iterator(target.path())) {
-            if (entry.is_regular_file())
-                found[entry.path().lexically_relative(target.path()).native()] = readFile(entry.path());
+            std::string const name = entry.path().lexically_relative(target.path()).native();
+            if (entry.is_regular_file() && !log->failures.contains(name))
+                found[name] = readFile(entry.path());
         }
         return found;
+    }
+
+    using Files = std::map<std::string, std::string>;
+
+    // What is missing, changed or too much, by name; the contents are too long to be shown.
+    std::string difference(Files const& found, Files const& expected) const
+    {
+        std::string text;
+        for (auto const& [name, status] : log->failures)
+            text += "failed: " + name + ", " + std::to_string(status) + '\n';
+        for (auto const& [name, content] : expected) {
+            auto const file = found.find(name);
+            if (file == found.end())
+                text += "missing: " + name + '\n';
+            else if (file->second != content)
+                text += "changed: " + name + ", " + std::to_string(file->second.size()) + " bytes\n";
+        }
+        for (auto const& [name, content] : found) {
+            if (!expected.contains(name))
+                text += "unexpected: " + name + '\n';
+        }
+        return text;
     }
 
     static std::string compressible(std::size_t size)
@@ -129,6 +183,7 @@ protected:
 
     ZuPtr<ZuSession> session = zuCreateSession(nullptr);
     ZuPtr<PasswordAnswers> answers;
+    ZuPtr<ExtractionLog> log;
     TemporaryFolder folder;
     std::filesystem::path archive = folder / "test.zip";
 };

@@ -269,6 +269,14 @@ void ZipArchiveItem::setOptions(ZuItemOptions* options)
                     ZipGeneralFlag::alternateStream);
 }
 
+void ZipArchiveItem::takeCoding(ZipArchiveItem const& source)
+{
+    constexpr unsigned short coding = strongFlags | ZipGeneralFlag::level;
+    method_ = source.method_;
+    setGeneralFlags(source.generalFlags_ & coding, coding);
+    resetFlags();
+}
+
 void ZipArchiveItem::setContentType(ZU_CONTENT_TYPE type)
 {
     if (type == ZU_CONTENT_TEXT)

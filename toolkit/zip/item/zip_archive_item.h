@@ -64,6 +64,8 @@ public:
     void setEncryptMethod(ZU_ENCRYPT_METHOD method, unsigned int keyBits, unsigned int flags) override;
     void setGeneralFlags(unsigned short bits, unsigned short mask) { generalFlags_ = (generalFlags_ & ~mask) | bits; }
     void setOptions(ZuItemOptions* options) override;
+    // Takes back what the options changed: the data stay as they were in the source.
+    void takeCoding(ZipArchiveItem const& source);
     void setContentType(ZU_CONTENT_TYPE type);
     unsigned int setFlags(unsigned int bits, unsigned int mask) override;
     // Brings the flags in line with the fields.

@@ -121,8 +121,10 @@ void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourc
     if (!(wanted & CopyOption::noLocalFields))
         sourceItem->readLocalExtraData(source->extractStream(data.context, nullptr, rawData), localFields);
     // Nothing to decode; what is there is padding.
-    if (sourceItem->getSize() == 0)
+    if (sourceItem->getSize() == 0) {
         wanted &= ~(CopyOption::encryptAgain | CopyOption::encodeAgain);
+        item.takeCoding(*sourceItem);
+    }
 
     if (item.getFlags() & ZuItemFlag::folder) {
         data.start = {stream_->tell(), stream_->getSegment()};
