@@ -66,10 +66,11 @@ TEST_P(WrittenArchive, IsReadByOtherTools)
     for (auto const* const line : {"empty|0|0\n", "lonely/|0|0\n", "streamed.txt|2000000|", "été/中文/Ω.txt|1000|"})
         EXPECT_NE(found.find(line), std::string::npos) << found;
 
-    Files const read = readAll(newContext());
-    EXPECT_EQ(read.size(), files.size() + 2);
-    for (auto const& [name, content] : files)
-        EXPECT_TRUE(read.contains(name) && read.at(name) == content) << name;
+    Files expected = files;
+    expected["stored.txt"] = compressible(5000);
+    for (int i = 0; i < 20; ++i)
+        expected["streamed.txt"] += piece;
+    EXPECT_EQ(difference(readAll(newContext()), expected), "");
 }
 
 // As usual, without going back, and with every header before its data.

@@ -90,7 +90,7 @@ std::span<unsigned char const> ZipArchiveItem::findExtraField(unsigned short id)
 
 void ZipArchiveItem::setExtra(std::span<unsigned char const> extra)
 {
-    extraData_.assign(extra.data(), extra.size());
+    extraData_.assign(extra.empty() ? nullptr : extra.data(), extra.size());
     extraLength_ = extra.size();
 }
 
