@@ -1,3 +1,4 @@
+#include "foundation/files/block_stream.h"
 #include "foundation/files/descriptor.h"
 #include "foundation/files/file_stream.h"
 
@@ -16,13 +17,18 @@ ZuPtr<ZuStream> zuCreateFileStreamFromHandle(std::FILE* file, unsigned short fla
     return FileStream::create(file, flags, nullptr);
 }
 
-ZuPtr<ZuStream> zuCreateFileStreamFromDescriptor(int descriptor, unsigned short flags, unsigned short, unsigned short,
-                                                 char const* mode)
+ZuPtr<ZuStream> zuCreateFileStreamFromDescriptor(int descriptor, unsigned short flags, unsigned short blockSize,
+                                                 unsigned short timeout, char const* mode)
 {
-    if (!mode || (flags & (ZuFileFlag::block | ZuFileFlag::select)))
+    bool const borrowed = flags & ZuFileFlag::borrowed;
+    if (flags & ZuFileFlag::block)
+        return BlockStream::create(descriptor, blockSize, timeout, !borrowed);
+    if (flags & ZuFileFlag::select)
+        return SelectStream::create(descriptor, timeout, flags & ZuFileFlag::socket, flags & ZuFileFlag::lookAhead,
+                                    !borrowed);
+    if (!mode)
         throw ZuException(ZuStatus::invalidArgument);
     // A borrowed descriptor gets a second number: what stdio holds back must be written when the stream is closed.
-    bool const borrowed = flags & ZuFileFlag::borrowed;
     Descriptor own(borrowed ? ::fcntl(descriptor, F_DUPFD_CLOEXEC, 0) : descriptor);
     std::FILE* const file = own.releaseToStdio(mode);
     if (!file) {

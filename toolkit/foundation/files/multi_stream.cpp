@@ -159,8 +159,8 @@ ZuPtr<ZuStream> MultiStream::openFile(wchar_t const* folder, wchar_t const* name
     }
     unsigned int status = 0;
     unsigned int const share = (flags_ & exclusive) ? 0 : 1;
-    ZuPtr<ZuStream> const file = FileStream::create(fileName_, ZuFileAccess::read, share,
-                                                    ZuFileDisposition::openExisting, &status, nullptr, 0);
+    ZuPtr<ZuStream> const file =
+        FileStream::create(fileName_, ZuFileAccess::read, share, ZuFileDisposition::openExisting, &status, nullptr, 0);
     if (status == inUse)
         throw ZuFileException(inUse, fileName_, 0);
     return file;
