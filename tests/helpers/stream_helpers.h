@@ -17,6 +17,16 @@ inline std::string readText(ZuStream* stream, unsigned int size)
     return text;
 }
 
+// A wrong place in it shows.
+inline std::string numberedText(std::size_t size)
+{
+    std::string text;
+    for (unsigned int i = 0; text.size() < size; ++i)
+        text += std::to_string(i) + ',';
+    text.resize(size);
+    return text;
+}
+
 // Of the exception that the call throws; 0 when there is none.
 template <class Call>
 unsigned int statusOf(Call call)

@@ -24,15 +24,6 @@ struct Pipe {
     }
 };
 
-std::string numberedText(std::size_t size)
-{
-    std::string text;
-    for (unsigned int i = 0; text.size() < size; ++i)
-        text += std::to_string(i) + ',';
-    text.resize(size);
-    return text;
-}
-
 TEST(SelectStream, PassesOnWhatComesInPieces)
 {
     std::string const text = numberedText(300'000);

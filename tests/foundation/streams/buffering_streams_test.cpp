@@ -11,15 +11,6 @@ namespace {
 
 using namespace std::string_literals;
 
-std::string numberedText(std::size_t size)
-{
-    std::string text;
-    for (unsigned int i = 0; text.size() < size; ++i)
-        text += std::to_string(i) + ',';
-    text.resize(size);
-    return text;
-}
-
 // The same random steps on a buffered stream and on the plain one must do the same.
 TEST(BufferedStream, BehavesAsItsParentAlone)
 {
