@@ -36,15 +36,16 @@ std::size_t appendToAnswer(char const* data, std::size_t size, std::size_t count
 // be gone before static objects are.
 CURL* sharedHandle()
 {
-    static CURL* const handle = [] {
-        CURL* const created = curl_easy_init();
-        curl_easy_setopt(created, CURLOPT_WRITEFUNCTION, appendToAnswer);
-        if (!certFile.empty()) {
-            curl_easy_setopt(created, CURLOPT_CAINFO, certFile.c_str());
-            curl_easy_setopt(created, CURLOPT_CAPATH, nullptr); // else the system's certificates count as well
-        }
-        return created;
-    }();
+    static CURL* const handle = curl_easy_init();
+    static std::string const caFile = certFile;
+    // libcurl quietly repeats a request whose connection the service had closed. It counts that over the whole life of
+    // the handle, though, and fails each sixth time.
+    curl_easy_reset(handle);
+    curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, appendToAnswer);
+    if (!caFile.empty()) {
+        curl_easy_setopt(handle, CURLOPT_CAINFO, caFile.c_str());
+        curl_easy_setopt(handle, CURLOPT_CAPATH, nullptr); // else the system's certificates count as well
+    }
     return handle;
 }
 

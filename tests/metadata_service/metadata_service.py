@@ -65,6 +65,7 @@ class Service(Handler):
         body = self.read_body()
         authorization = self.headers.get("Authorization", "")
         with self.control.lock:
+            self.control.expire_tokens_in_time()
             prepared = self.control.take_prepared_answer(self.path)
             if prepared and not prepared["carry_out"]:
                 status, answer = 0, b""
@@ -101,6 +102,7 @@ class Control:
 
     def __init__(self, store):
         self.store, self.log, self.prepared = store, [], []
+        self.expire_after = None
         self.lock = threading.Lock()
 
     def requests(self):
@@ -108,8 +110,14 @@ class Control:
         taken, self.log = self.log, []
         return taken
 
-    def expire_tokens(self):
-        self.store.tokens.clear()
+    def expire_tokens(self, skip=0):
+        """Ends all tokens before the next request, or after skipping some."""
+        self.expire_after = skip
+
+    def expire_tokens_in_time(self):
+        if self.expire_after == 0:
+            self.store.tokens.clear()
+        self.expire_after = self.expire_after - 1 if self.expire_after else None
 
     def demand_token_for_sids(self):
         self.store.sid_writes_need_token = True
@@ -117,7 +125,7 @@ class Control:
     def prepare_answer(self, status, body="", path=None, skip=0, carry_out=False):
         """Decides the answer to the next request, or to the next whose path contains the given text.
 
-        Skips as many as told. Status 0 closes the connection instead. With carry_out the request takes effect all the same.
+        Skips as many as told. Status 0 closes the connection. With carry_out the request takes effect all the same.
         """
         self.prepared.append({"status": status, "body": body, "path": path, "skip": skip, "carry_out": carry_out})
 

@@ -1,0 +1,43 @@
+#!/usr/bin/python3.11
+"""Anna shares the key of a folder with Ben: share_a_folder.py SERVICE_URL [CA_FILE]
+
+Both work in this one process, so their sessions take turns in datasets.
+"""
+
+import sys
+
+import daxelmeta
+
+daxelmeta.setLogLevel(0)
+daxelmeta.setPrefix(sys.argv[1])
+daxelmeta.setCertFile(sys.argv[2] if len(sys.argv) > 2 else "")
+anna, ben = daxelmeta.Dataset(), daxelmeta.Dataset()
+
+# Anna protects a folder. Its name may go by mail: it opens nothing.
+daxelmeta.createAccount("anna@example.org", "Anna", "Anna's password", "")
+folder = daxelmeta.findOrAddAsset("Pictures", "dropbox", "/home/anna/Pictures")
+daxelmeta.sync(True)
+name = folder.asAKF()
+anna.freeze()
+
+# Ben asks for access.
+daxelmeta.createAccount("ben@example.org", "Ben", "Ben's password", "")
+daxelmeta.askForAsset(name)
+daxelmeta.sync(True)
+ben.freeze()
+
+# Anna finds his request and grants it.
+anna.use()
+daxelmeta.sync(False)
+for request in list(daxelmeta.getMyRequests()):
+    if request.disposition == "notify":
+        daxelmeta.respondToRequest(request, "allow")
+daxelmeta.sync(False)
+anna.freeze()
+
+# Now the folder's key opens for Ben too.
+ben.use()
+daxelmeta.sync(False)
+for key in daxelmeta.getMyKeys():
+    if key.allowed and key.asset == daxelmeta.AKFToAssetURN(name):
+        print("Ben's key to the folder:", daxelmeta.decryptSessionKey(key.keymaterial))

@@ -1,0 +1,151 @@
+// The module as scripts import it: all functions, and the classes that are no records.
+//
+// Every call holds the interpreter's lock to its end, requests to the service included. The session relies on that.
+
+#include "account/account_changes.h"
+#include "account/login.h"
+#include "crypto/password_cipher.h"
+#include "crypto/rsa_keys.h"
+#include "python/exception_class.h"
+#include "python/record_classes.h"
+#include "python/text_conversion.h"
+#include "request.h"
+#include "session/dataset.h"
+#include "session/session.h"
+#include "session/session_persistence.h"
+#include "session/session_sync.h"
+#include "settings.h"
+#include "sharing/access_requests.h"
+#include "sharing/asset_keys.h"
+
+#include <boost/python.hpp>
+#include <boost/python/suite/indexing/vector_indexing_suite.hpp>
+
+namespace python = boost::python;
+using namespace DaxelMeta;
+
+namespace {
+
+void registerClasses()
+{
+    python::class_<std::vector<std::string>>("StringVector")
+        .def(python::vector_indexing_suite<std::vector<std::string>>());
+    registerExceptionClass();
+    python::class_<DCSR>("DCSR")
+        .def("get", &DCSR::get)
+        .def("post", &DCSR::post)
+        .def("put", &DCSR::put)
+        .def("delete", &DCSR::del)
+        .def_readwrite("prefix", &DCSR::prefix)
+        .def_readwrite("httpCode", &DCSR::httpCode)
+        .def_readwrite("authHeader", &DCSR::authHeader)
+        .def_readwrite("handleChallenges", &DCSR::handleChallenges);
+    python::class_<Serial, boost::shared_ptr<Serial>, boost::noncopyable>("Serial")
+        .def_readwrite("name", &Serial::name)
+        .def_readwrite("value", &Serial::value);
+    python::class_<SerialList, boost::shared_ptr<SerialList>>("SerialList")
+        .def(python::vector_indexing_suite<SerialList, true>());
+    python::class_<Dataset, boost::shared_ptr<Dataset>, boost::noncopyable>("Dataset")
+        .def("freeze", &Dataset::freeze)
+        .def("use", &Dataset::use);
+    registerDMClasses();
+}
+
+void registerAccountFunctions()
+{
+    python::def("createAccount", createAccount);
+    python::def("login", login);
+    python::def("loggedIn", loggedIn);
+    python::def("changePassword", changePassword);
+    python::def("findMyPID", findMyPID);
+    python::def("findMySID", findMySID);
+    python::def("sync", DaxelMeta::sync);
+    python::def("postSyncDidPasswordChange", postSyncDidPasswordChange);
+    python::def("serializeAll", serializeAll);
+    python::def("changesWereNotSaved", changesWereNotSaved);
+    python::def("restoreAll", restoreAll);
+}
+
+void registerSharingFunctions()
+{
+    python::def("findOrAddAsset", findOrAddAsset);
+    python::def("generateAssetUrn", generateAssetUrn);
+    python::def("AKFToAssetURN", AKFToAssetURN);
+    python::def("askForAsset", askForAsset);
+    python::def("respondToRequest", respondToRequest);
+    python::def("changeAccess", changeAccess);
+}
+
+// The very records and lists of the session: what a script changes in them is changed there.
+void registerSessionAccessors()
+{
+    python::def(
+        "getMyPID", +[] { return myPID; });
+    python::def(
+        "getMySID", +[] { return mySID; });
+    python::def(
+        "getMyDevice", +[] { return myDevice; });
+    python::def(
+        "getMyUser", +[] { return myUser; });
+    python::def(
+        "getMyAssets", +[] { return myAssets; });
+    python::def(
+        "getMyKeys", +[] { return myKeys; });
+    python::def(
+        "getMyRequests", +[] { return myRequests; });
+    python::def(
+        "getMyRights", +[] { return myRights; });
+    python::def(
+        "getMyFeatures", +[] { return myFeatures; });
+    python::def(
+        "getMyXPIDs", +[] { return myXPIDs; });
+    python::def(
+        "getPubkey", +[] { return pubkey_b64; });
+}
+
+void registerCryptoFunctions()
+{
+    python::def("signText", signText);
+    python::def("verifyText", verifyText);
+    python::def("verifyMyText", verifyMyText);
+    python::def("generateSessionKey", generateSessionKey);
+    python::def("encryptSessionKey", encryptSessionKey);
+    python::def("decryptSessionKey", decryptSessionKey, ReturnLenientText());
+    python::def("passwordEncrypt", passwordEncrypt);
+    python::def("passwordDecrypt", passwordDecrypt, ReturnLenientText());
+    python::def("sinfoEncrypt", sinfoEncrypt);
+    python::def("sinfoDecrypt", sinfoDecrypt, ReturnBytes());
+    python::def("sinfoHash", sinfoHash);
+    python::def("PBKDF2_HMAC_SHA1", PBKDF2_HMAC_SHA1, ReturnBytes());
+    python::def("PBKDF2_HMAC_SHA256", PBKDF2_HMAC_SHA256, ReturnBytes());
+}
+
+void registerClientFunctions()
+{
+    python::def("getVersion", getVersion);
+    python::def("setLogLevel", setLogLevel);
+    python::def("setPrefix", setPrefix);
+    python::def("setCertFile", setCertFile);
+    python::def("setAppVersion", setAppVersion);
+    python::def("setPlatform", setPlatform);
+    python::def("setScopes", setScopes);
+    python::def("getScopes", getScopes);
+    python::def("ignoreEmailAuth", ignoreEmailAuth);
+    python::def("expireToken", expireToken);
+    python::def("lastRequest", lastRequest, ReturnLenientText());
+    python::def("lastResponse", lastResponse, ReturnLenientText());
+    python::def("lastAuthHeader", lastAuthHeader);
+    python::def("lastHTTPCode", lastHTTPCode);
+}
+
+} // namespace
+
+BOOST_PYTHON_MODULE(daxelmeta)
+{
+    registerClasses();
+    registerAccountFunctions();
+    registerSharingFunctions();
+    registerSessionAccessors();
+    registerCryptoFunctions();
+    registerClientFunctions();
+}

@@ -1,0 +1,70 @@
+#include "session/dataset.h"
+
+#include "crypto/rsa_keys.h"
+#include "log.h"
+#include "request.h"
+#include "settings.h"
+
+#include <openssl/crypto.h>
+
+#include <cstdint>
+
+namespace DaxelMeta {
+
+namespace {
+
+auto liveSession()
+{
+    return std::tie(prikey_der, pubkey_b64, accessToken, myPID, mySID, myDevice, myUser, myAssets, myKeys, myRequests,
+                    myRights, myFeatures, myXPIDs);
+}
+
+void startEmptySession()
+{
+    mdClearAll();
+    forgetPrivateKey();
+    pubkey_b64.clear();
+    mdClear(myUser);
+    mdClear(myFeatures);
+}
+
+} // namespace
+
+Dataset::Dataset()
+{
+    log("created");
+}
+
+Dataset::~Dataset()
+{
+    log("destroyed");
+    if (parked_) {
+        std::string& privateKey = std::get<0>(*parked_);
+        OPENSSL_cleanse(privateKey.data(), privateKey.size());
+    }
+}
+
+void Dataset::freeze()
+{
+    log("freeze");
+    parked_ = liveSession();
+    startEmptySession();
+}
+
+void Dataset::use()
+{
+    log("use");
+    if (!parked_) {
+        startEmptySession();
+        parked_ = liveSession();
+    }
+    liveSession() = *parked_;
+    setAuthHeader();
+}
+
+void Dataset::log(char const* event) const
+{
+    logLine(5, "Dataset(%jx) %s", reinterpret_cast<std::uintmax_t>(this), event);
+}
+
+} // namespace DaxelMeta

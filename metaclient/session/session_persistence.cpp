@@ -1,0 +1,138 @@
+#include "session/session_persistence.h"
+
+#include "session/state_processor.h"
+#include "settings.h"
+
+#include <boost/make_shared.hpp>
+
+#include <algorithm>
+#include <iterator>
+#include <set>
+#include <string_view>
+
+namespace DaxelMeta {
+
+namespace {
+
+// What the last incremental call told the host to forget.
+std::vector<std::string> forgottenNames;
+
+std::string nameOf(DaxelMetadata const& record)
+{
+    return std::string(record.stem()) + "-" + record.geturn();
+}
+
+// Features are not stored: the next refresh brings them.
+std::vector<boost::shared_ptr<DaxelMetadata>> storedRecords()
+{
+    std::vector<boost::shared_ptr<DaxelMetadata>> records = {myPID, mySID, myUser, myDevice};
+    auto const add = [&](auto const& list) { std::ranges::copy(recordsOf(list), std::back_inserter(records)); };
+    add(myAssets);
+    add(myKeys);
+    add(myRights);
+    add(myRequests);
+    add(myXPIDs);
+    return records;
+}
+
+template <auto& record>
+void restoreOwn(boost::shared_ptr<Serial> const& serial)
+{
+    restore(record, serial);
+}
+
+template <auto& list>
+void restoreListed(boost::shared_ptr<Serial> const& serial)
+{
+    using Reference = typename std::remove_reference_t<decltype(*list)>::value_type;
+    auto const record = boost::make_shared<typename Reference::element_type>();
+    if (restore(record, serial))
+        list->push_back(record);
+}
+
+constexpr struct {
+    std::string_view stem;
+    void (*restore)(boost::shared_ptr<Serial> const&);
+    bool isStored = true;
+} restorers[] = {
+    {"pid", restoreOwn<myPID>},
+    {"sid", restoreOwn<mySID>},
+    {"device", restoreOwn<myDevice>},
+    {"user", restoreOwn<myUser>},
+    {"asset", restoreListed<myAssets>},
+    {"assetkey", restoreListed<myKeys>},
+    {"assetrequest", restoreListed<myRequests>},
+    {"assetright", restoreListed<myRights>},
+    {"assetfeature", restoreListed<myFeatures>, false},
+    {"xpid", restoreListed<myXPIDs>},
+};
+
+} // namespace
+
+boost::shared_ptr<SerialList> serializeAll(bool incremental)
+{
+    auto const serials = boost::make_shared<SerialList>();
+    std::set<std::string> names;
+    std::vector<boost::shared_ptr<DaxelMetadata>> records;
+    for (boost::shared_ptr<DaxelMetadata> const& record : storedRecords()) {
+        std::string const name = nameOf(*record);
+        names.insert(name);
+        if (incremental && !record->localDirty)
+            continue;
+        serials->push_back(boost::make_shared<Serial>(Serial{name, record->toJSON(false)}));
+        records.push_back(record);
+    }
+
+    // Nothing is noted as saved before the whole list is there: a record that can't be signed leaves the host without
+    // any of it.
+    serialized.clear();
+    forgottenNames.clear();
+    if (!incremental) {
+        serialNames.merge(names);
+        return serials;
+    }
+    std::ranges::set_difference(serialNames, names, std::back_inserter(forgottenNames));
+    for (std::string const& name : forgottenNames)
+        serials->push_back(boost::make_shared<Serial>(Serial{name, ""}));
+    for (boost::shared_ptr<DaxelMetadata> const& record : records)
+        record->localDirty = false;
+    serialNames = std::move(names);
+    serialized = std::move(records);
+    return serials;
+}
+
+void changesWereNotSaved()
+{
+    for (boost::shared_ptr<DaxelMetadata> const& record : serialized)
+        record->localDirty = true;
+    serialNames.insert(forgottenNames.begin(), forgottenNames.end());
+}
+
+bool restore(boost::shared_ptr<DaxelMetadata> const& record, boost::shared_ptr<Serial> const& serial)
+{
+    bool const loaded = record->restore(serial->value);
+    // The next save tells the host to forget a name without record, so what it held has to go under its own name.
+    if (!loaded || nameOf(*record) != serial->name)
+        record->localDirty = true;
+    return loaded;
+}
+
+void restoreAll(SerialList serials)
+{
+    init();
+    for (boost::shared_ptr<Serial> const& serial : serials) {
+        if (!serial)
+            continue;
+        std::string const stem = serial->name.substr(0, serial->name.find('-'));
+        auto const* const restorer = std::ranges::find(restorers, stem, [](auto const& known) { return known.stem; });
+        if (restorer == std::end(restorers))
+            continue;
+        restorer->restore(serial);
+        // The host has this name. What leaves the session before the first save has to leave the host's store too.
+        if (restorer->isStored)
+            serialNames.insert(serial->name);
+    }
+    deriveLocalStates();
+}
+
+} // namespace DaxelMeta

@@ -1,0 +1,127 @@
+"""Trouble between client and service: what the caller does not notice, what it is told, and what comes of it."""
+
+import unittest
+
+from client_process import Client, Refused, ServiceCase, ServiceProcess
+
+SESSION = """{
+    word: sorted((record.geturn(), record.revision) for record in records)
+    for word, records in [("asset", getMyAssets()), ("key", getMyKeys()), ("right", getMyRights()),
+                          ("request", getMyRequests()), ("identity", getMyXPIDs())]
+}"""
+
+
+class Interruptions(ServiceCase):
+    def setUp(self):
+        super().setUp()
+        self.owner = self.account("owner")
+        self.password = "owner"
+
+    def work(self, number):
+        """Creates, changes, uploads and reads again, all in one go."""
+        self.owner.findOrAddAsset(f"Docs {number}", "dropbox", f"c{number}")
+        self.owner.run("getMyAssets()[0].changed()")
+        self.owner.changePassword(self.password, f"password {number}")
+        self.password = f"password {number}"
+        self.owner.sync(True)
+
+    def assertWorkIsWhole(self):
+        fresh = self.enterContext(Client(self.service))
+        fresh.login("owner@example.org", self.password)
+        fresh.sync(True)
+        self.assertEqual(fresh.evaluate(SESSION), self.owner.evaluate(SESSION))
+
+    def places(self):
+        self.work(0)
+        return range(len(self.requests()))
+
+    def test_go_unnoticed_when_a_token_has_expired(self):
+        self.service.demand_token_for_sids()
+        for place in self.places():
+            self.service.expire_tokens(skip=place)
+            self.work(place + 1)
+        self.assertWorkIsWhole()
+
+    def test_go_unnoticed_when_a_kept_connection_was_closed(self):
+        for place in self.places():
+            for took_effect in (False, True):
+                self.service.prepare_answer(status=0, skip=place, carry_out=took_effect)
+                self.work(f"{place} {took_effect}")
+        self.assertWorkIsWhole()
+
+    def test_leave_nothing_behind_after_the_next_sync(self):
+        """A sync that is to upload and to refresh, failing at each of its requests in turn."""
+        guest = self.account("guest")
+        for place in range(12):
+            for took_effect in (False, True):
+                name = f"{place} {took_effect}"
+                self.owner.findOrAddAsset(name, "dropbox", name)
+                guest.findOrAddAsset(name, "dropbox", name)
+                guest.sync(True)
+                self.owner.askForAsset(guest.evaluate("getMyAssets()[-1].asAKF()"))
+                self.owner.sync(False)
+                guest.sync(False)
+                guest.run("respondToRequest(getMyRequests()[-1], 'allow')")
+                guest.sync(False)
+                self.owner.findOrAddAsset("more " + name, "dropbox", "more " + name)
+
+                self.service.prepare_answer(status=500, body="{}", skip=place, carry_out=took_effect)
+                try:
+                    self.owner.sync(False)
+                except Refused:
+                    pass
+                self.service.forget_prepared_answers()
+                self.owner.sync(False)
+        self.assertWorkIsWhole()
+        self.assertEqual(
+            self.owner.evaluate("len([r for r in getMyRights() if r.access == 'allow'])"), 24, "granted elsewhere"
+        )
+
+
+class Answers(ServiceCase):
+    def test_that_are_no_success_say_what_they_are(self):
+        owner = self.account("owner")
+        upgrade = '{"reason": "Upgrade", "Message": "Too old", "url": "https://example.org/new"}'
+        for status, body, category, message, url in [
+            (500, '{"Message": "Broken"}', "HTTP Error", "HTTP Error: Broken", ""),
+            (403, upgrade, "Forced Upgrade", "Forced Upgrade: Too old", "https://example.org/new"),
+            (200, "", "Server Protocol Violation",
+             "Server Protocol Violation: HTTP Response is completely blank", ""),
+            (200, "<html>", "Server Protocol Violation", "Server Protocol Violation: HTTP Response is malformed", ""),
+            (200, '{"Message": "No list"}', "HTTP Error", "No list", ""),
+        ]:  # fmt: skip
+            with self.subTest(message):
+                self.service.prepare_answer(status=status, body=body, path="asset")
+                with self.assertRaises(Refused) as refused:
+                    owner.sync(True)
+                error = refused.exception
+                self.assertEqual((error.category, error.message, error.url), (category, message, url))
+                self.assertEqual(owner.evaluate("len(getMyAssets())"), 1)
+
+
+class Certificates(unittest.TestCase):
+    def test_have_to_be_the_services(self):
+        for kind in ("foreign-ca", "foreign-host"):
+            with self.subTest(kind), ServiceProcess("--certificate", kind) as service, Client(service) as client:
+                with self.assertRaises(Refused) as refused:
+                    client.login("owner@example.org", "secret")
+                self.assertEqual(refused.exception.category, "Communication Error")
+                self.assertNotEqual(refused.exception.curlCode, 0)
+                self.assertEqual(service.requests(), [])
+
+    def test_are_asked_for_wherever_the_service_sends_the_client(self):
+        with ServiceProcess() as service, ServiceProcess("--plain") as eavesdropper, Client(service) as owner:
+            owner.createAccount("owner@example.org", "Owner", "secret", "")
+            urls = [eavesdropper.prefix + "sids", "file:///etc"]
+            for url, password, new_password in zip(urls, ("secret", "new"), ("new", "newer")):
+                service.overwrite(word="sproxy", id="owner@example.org", url=url)
+                with self.assertRaises(Refused) as refused:
+                    owner.changePassword(password, new_password)
+                self.assertEqual(refused.exception.category, "Communication Error")
+                with Client(service) as client, self.assertRaises(Refused):
+                    client.login("owner@example.org", "secret")
+            self.assertEqual(eavesdropper.requests(), [])
+
+
+if __name__ == "__main__":
+    unittest.main()

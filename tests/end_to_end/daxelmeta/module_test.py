@@ -1,0 +1,134 @@
+"""What scripts of the host find in the module and rely on."""
+
+import unittest
+
+from client_process import Client, Refused, ServiceCase
+
+FUNCTIONS = """
+    signText verifyText verifyMyText getPubkey lastRequest lastResponse lastAuthHeader lastHTTPCode serializeAll
+    changesWereNotSaved restoreAll sync postSyncDidPasswordChange login loggedIn createAccount changePassword
+    findOrAddAsset askForAsset AKFToAssetURN changeAccess respondToRequest generateAssetUrn findMyPID findMySID
+    encryptSessionKey decryptSessionKey passwordEncrypt passwordDecrypt sinfoEncrypt sinfoDecrypt sinfoHash
+    PBKDF2_HMAC_SHA1 PBKDF2_HMAC_SHA256 getMyPID getMySID getMyDevice getMyUser getMyAssets getMyKeys getMyRequests
+    getMyRights getMyFeatures getMyXPIDs getVersion setLogLevel generateSessionKey ignoreEmailAuth setPrefix getScopes
+    setScopes setAppVersion setPlatform setCertFile expireToken
+""".split()
+
+CLASSES = {
+    "StringVector": "append extend",
+    "DaxelException": "category curlCode httpCode message request response url",
+    "DCSR": "get post put delete prefix httpCode authHeader handleChallenges",
+    "Serial": "name value",
+    "SerialList": "append extend",
+    "Dataset": "freeze use",
+}
+
+IN_ALL_RECORDS = """
+    get post put delete fromJSON toJSON changed refresh fetch localDirty remoteDirty signedText stem geturn queryAll
+    query address originator
+"""
+
+SIGNED = "revision record signature id"
+
+RECORDS = {
+    "Device": f"{SIGNED} owner platform_type urn name owner_disabled daxel_version recovery_code allow_access ownerid",
+    "Etag": "etag id",
+    "Sproxy": "email sproxy url",
+    "User": f"{SIGNED} owner etag expectedEtag authenticated allow_access email_pending sidurl sproxy newSproxy"
+    " ownerid",
+    "PID": f"{SIGNED} urn name email pubkey",
+    "XPID": f"{SIGNED} urn name email pubkey",
+    "SID": f"{SIGNED} prikey version shash decryptOK",
+    "Asset": f"{SIGNED} owner name urn object_kind object_cookie compatibility upgradeState ownerid asAKF",
+    "AssetRight": f"{SIGNED} asset owner participant access assetid ownerid participantid",
+    "AssetKey": f"{SIGNED} asset owner participant keysequence keymaterial allowed assetid ownerid participantid",
+    "AssetRequest": f"{SIGNED} asset participant pAsset disposition assetid participantid",
+    "AssetFeature": f"{SIGNED} asset owner name scope compatibility assetid ownerid appliesToMe",
+    "AppData": f"{SIGNED} app owner asset name value ownerid assetid",
+}
+
+
+class Module(unittest.TestCase):
+    def setUp(self):
+        self.client = self.enterContext(Client())
+
+    def test_has_all_names(self):
+        expected = {name: set(members.split()) for name, members in CLASSES.items()}
+        for name, members in RECORDS.items():
+            expected[name] = set((IN_ALL_RECORDS + members).split())
+            expected[name + "List"] = {"append", "extend"}
+        expected.update({name: set() for name in FUNCTIONS})
+        found = self.client.evaluate(
+            "{name: {m for m in vars(value) if m[0] != '_'} if isinstance(value, type) else set()"
+            " for name, value in vars(__import__('daxelmeta')).items() if name[0] != '_'}"
+        )
+        self.maxDiff = None
+        self.assertEqual(found, expected)
+
+    def test_shares_records_and_lists_with_the_session(self):
+        self.client.run(
+            "asset = Asset(); asset.name = 'made here'\n"
+            "getMyAssets().append(asset); getMyAssets().append(None); getMyAssets().extend([Asset()])\n"
+            "request = AssetRequest(); request.pAsset = asset; getMyRequests().append(request)\n"
+        )
+        self.assertEqual(
+            self.client.evaluate(
+                "(len(getMyAssets()), asset in getMyAssets(), getMyAssets()[0].name, getMyAssets()[1],"
+                " hash(getMyRequests()[0].pAsset) == asset.address, [a.name for a in getMyAssets()[:1]])"
+            ),
+            (3, True, "made here", None, True, ["made here"]),
+        )
+        self.client.run("request.pAsset = None")
+        self.assertIsNone(self.client.evaluate("getMyRequests()[0].pAsset"))
+        for wrong in ("getMyPID().id = 'text'", "request.pAsset = PID()", "asset.stem = 'x'", "restoreAll([])"):
+            with self.assertRaises(RuntimeError, msg=wrong):
+                self.client.run(wrong)
+
+    def test_takes_and_gives_texts_and_bytes(self):
+        for text in ("'Grüße'", "'Grüße'.encode()"):
+            self.assertEqual(self.client.evaluate(f"passwordDecrypt(passwordEncrypt({text}, 'x'), b'x')"), "Grüße")
+        garbled = self.client.evaluate(r"passwordDecrypt(passwordEncrypt(b'\xff\x00\xfe', 'x'), 'x')")
+        self.assertEqual(garbled.encode(errors="surrogateescape"), b"\xff\x00\xfe")
+        self.assertEqual(self.client.PBKDF2_HMAC_SHA1("password", "salt", 1, 3), bytes.fromhex("0c60c8"))
+
+    def test_raises_its_own_exception(self):
+        self.client.run("""
+import traceback
+try:
+    signText("x")
+except Exception as raised:
+    error = raised
+""")
+        self.assertEqual(
+            self.client.evaluate("(type(error) is DaxelException, error.category, error.args, error.httpCode)"),
+            (True, "Internal Error", ("Unable to sign text - private key not set - must login.",), 0),
+        )
+        self.assertEqual(self.client.evaluate("(DaxelException().message, DaxelException().curlCode)"), ("", 0))
+
+
+class Log(ServiceCase):
+    def test_holds_no_secrets(self):
+        with Client(self.service, log_level=5) as owner:
+            owner.createAccount("owner@example.org", "Owner", "open sesame", "")
+            owner.findOrAddAsset("Docs", "dropbox", "c1")
+            owner.run("getMyDevice().recovery_code = 'recover me'; getMyDevice().urn = 'here'; getMyDevice().changed()")
+            owner.sync(True)
+            secrets = owner.evaluate("[decryptSessionKey(key.keymaterial) for key in getMyKeys()]")
+            secrets += ["open sesame", "even more", "recover me", owner.lastAuthHeader().split()[-1]]
+            self.service.prepare_answer(status=200, body='{"access_token": "half an answer', path="challenge", skip=1)
+            self.service.expire_tokens()
+            with self.assertRaises(Refused):
+                owner.sync(True)
+            owner.changePassword("open sesame", "even more")
+            secrets.append(owner.lastAuthHeader().split()[-1])
+            self.assertEqual(owner.expireToken(), 1)
+            owner.sync(True)
+        self.assertIn("HTTP Response: ", owner.log)
+        self.assertIn("sending auth header: ", owner.log)
+        for secret in [*secrets, "half an answer"]:
+            self.assertNotIn(secret, owner.log)
+        self.assertGreater(len(secrets), 6)
+
+
+if __name__ == "__main__":
+    unittest.main()

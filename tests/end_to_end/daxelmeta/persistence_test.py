@@ -1,0 +1,121 @@
+"""The host's store, kept by incremental saves, always holds exactly the session."""
+
+import json
+import unittest
+
+from client_process import Refused, ServiceCase
+
+RESTORE = """
+serials = SerialList()
+for name, value in store.items():
+    serial = Serial()
+    serial.name, serial.value = name, value
+    serials.append(serial)
+restoreAll(serials)
+"""
+
+
+class Store(dict):
+    """What a host keeps between runs."""
+
+    def save(self, client):
+        for name, value in client.evaluate("[(s.name, s.value) for s in serializeAll(True)]"):
+            if value:
+                self[name] = value
+            else:
+                del self[name]
+
+    def restore(self, client):
+        client.run(RESTORE, store=dict(self))
+
+
+class Persistence(ServiceCase):
+    def assertHoldsTheSession(self, store, client):
+        session = dict(client.evaluate("[(s.name, s.value) for s in serializeAll(False)]"))
+        self.assertEqual({name: json.loads(value) for name, value in store.items()},
+                         {name: json.loads(value) for name, value in session.items()})  # fmt: skip
+
+    def test_holds_the_session_over_restarts(self):
+        store = Store()
+        owner = self.account("owner")
+        owner.findOrAddAsset("Docs", "dropbox", "c1")
+        owner.findOrAddAsset("Old", "dropbox", "c2")
+        owner.sync(True)
+        store.save(owner)
+        self.assertHoldsTheSession(store, owner)
+        self.assertEqual(owner.evaluate("len(serializeAll(True))"), 0)
+
+        # Elsewhere an asset goes, while this client is offline and makes another one.
+        elsewhere = self.client()
+        elsewhere.login("owner@example.org", "owner")
+        elsewhere.sync(True)
+        elsewhere.run("[a.delete() for a in getMyAssets() if a.name == 'Old']")
+        self.requests()
+        second = self.client()
+        store.restore(second)
+        self.assertFalse(second.loggedIn())
+        second.setPrefix("https://localhost:1/")
+        self.assertTrue(second.login("owner@example.org", "owner"))
+        self.assertTrue(second.verifyMyText("text", second.signText("text")))
+        second.findOrAddAsset("Made offline", "dropbox", "c3")
+        with self.assertRaises(Refused):
+            second.sync(False)
+        second.setPrefix(self.service.prefix)
+        store.save(second)
+        self.assertHoldsTheSession(store, second)
+
+        third = self.client()
+        store.restore(third)
+        third.login("owner@example.org", "owner")
+        third.sync(False)
+        self.assertIn("POST asset/", self.requests())
+        third.changePassword("owner", "new")
+        store.save(third)
+        self.assertHoldsTheSession(store, third)
+        self.assertEqual(third.evaluate("[a.name for a in getMyAssets()]"), ["Me-to-me", "Docs", "Made offline"])
+
+    def test_makes_up_for_a_failed_save(self):
+        store = Store()
+        owner = self.account("owner")
+        owner.findOrAddAsset("Docs", "dropbox", "c1")
+        store.save(owner)
+        owner.run("getMyAssets()[0].name = 'renamed'; getMyAssets()[0].changed(); del getMyAssets()[1]")
+        Store(store).save(owner)
+        owner.changesWereNotSaved()
+        store.save(owner)
+        self.assertHoldsTheSession(store, owner)
+
+    def test_keeps_what_a_broken_off_save_was_to_give(self):
+        """A session that was logged out can't sign its changes."""
+        store = Store()
+        owner = self.account("owner")
+        owner.findOrAddAsset("Docs", "dropbox", "c1")
+        owner.sync(False)
+        store.save(owner)
+        owner.run("getMyPID().localDirty = True; getMyAssets()[0].changed(); del getMyAssets()[1]")
+        with self.assertRaises(Refused):
+            owner.login("owner@example.org", "wrong")
+        with self.assertRaises(Refused):
+            store.save(owner)
+        owner.login("owner@example.org", "owner")
+        store.save(owner)
+        self.assertHoldsTheSession(store, owner)
+
+    def test_passes_over_what_is_no_record(self):
+        store = Store()
+        store.save(self.account("owner"))
+        known = dict(store)
+        [pid] = [name for name in store if name.startswith("pid-")]
+        store["pid"] = store.pop(pid)
+        store.update({"asset-gone": "", "assetkey-broken": "{", "Asset-x": "{}"})
+        client = self.client()
+        store.restore(client)
+        self.assertEqual(client.evaluate("(len(getMyAssets()), len(getMyKeys()))"), (1, 1))
+        client.login("owner@example.org", "owner")
+        store.save(client)
+        del store["Asset-x"]  # no name of ours
+        self.assertEqual(store.keys(), known.keys())
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,121 @@
+"""Two users, each in a process of their own, share an asset; the service's log shows what that takes."""
+
+import json
+import os
+import unittest
+
+from client_process import Refused, ServiceCase, run_client
+
+RENEWAL = ["GET challenge", "POST challenge"]
+
+
+def refresh(account):
+    own = [f"GET user/{account}/", f"GET pid/{account}/"]
+    return own + [f"GET {word}" for word in ("asset", "assetkey", "assetrequest", "assetright", "assetfeature", "xpid")]
+
+
+class Sharing(ServiceCase):
+    def test_takes_these_requests_and_no_more(self):
+        owner, guest = self.client(), self.client()
+        owner.createAccount("owner@example.org", "Owner", "secret", "")
+        self.assertEqual(self.requests(), [
+            "POST pid/", "GET sproxy/owner%40example.org/", "POST /sids/1//", "GET user/1/", *RENEWAL, "GET user/1/",
+            "PUT user/1/", "GET etag/1/",
+        ])  # fmt: skip
+        owner.sync(True)
+        self.assertEqual(self.requests(), ["GET etag/1/", *refresh(1), "POST asset/", "POST assetkey/"])
+        guest.createAccount("guest@example.org", "Guest", "secret", "")
+        guest.sync(True)
+        self.requests()
+
+        owner.findOrAddAsset("Docs", "dropbox", "c1")
+        owner.sync(False)
+        self.assertEqual(self.requests(), ["POST asset/", "POST assetkey/", "GET etag/1/"])
+        guest.askForAsset(owner.evaluate("getMyAssets()[1].asAKF()"))
+        guest.sync(False)
+        self.assertEqual(self.requests(), ["POST assetrequest/", "GET asset/3/", "GET xpid/1/", "GET etag/2/"])
+        self.assertEqual(guest.evaluate("[r.disposition for r in getMyRequests()]"), ["waiting"])
+
+        owner.sync(False)
+        self.assertEqual(self.requests(), ["GET etag/1/", *refresh(1)])
+        self.assertEqual(owner.evaluate("[r.disposition for r in getMyRequests()]"), ["notify"])
+        owner.run("respondToRequest(getMyRequests()[0], 'allow')")
+        owner.sync(False)
+        self.assertEqual(self.requests(), ["POST assetkey/", "POST assetright/", "GET etag/1/"])
+
+        guest.sync(False)
+        self.assertEqual(self.requests(), ["GET etag/2/", *refresh(2)])
+        self.assertEqual(guest.evaluate("[r.disposition for r in getMyRequests()]"), ["delete"])
+        usable_key = "[decryptSessionKey(k.keymaterial) for k in getMyKeys() if k.allowed and k.asset == urn]"
+        urn = owner.evaluate("getMyAssets()[1].urn")
+        keys = guest.evaluate(usable_key, urn=urn)
+        self.assertEqual(len(keys), 1)
+        self.assertEqual(keys, owner.evaluate(usable_key, urn=urn))
+
+        owner.run("changeAccess(getMyRights()[0], 'deny')")
+        owner.sync(False)
+        self.assertEqual(self.requests(), ["POST assetkey/", "PUT assetright/1/", "GET etag/1/"])
+        guest.sync(False)
+        self.assertEqual(guest.evaluate(usable_key, urn=urn), [])
+        self.assertNotIn(keys[0], owner.evaluate(usable_key, urn=urn)[1:], "the owner goes on with a new key")
+        self.requests()
+        for client in (owner, guest):
+            client.sync(False)
+        self.assertEqual(self.requests(), ["GET etag/1/", "GET etag/2/"])
+
+
+class LyingService(ServiceCase):
+    """A service that wants an asset's key for somebody whom the owner has not allowed."""
+
+    def setUp(self):
+        super().setUp()
+        self.owner, self.guest, self.mallory = [self.account(name) for name in ("owner", "guest", "mallory")]
+        self.owner.findOrAddAsset("Docs", "dropbox", "c1")
+        self.owner.sync(True)
+        self.guest.askForAsset(self.owner.evaluate("getMyAssets()[1].asAKF()"))
+        self.guest.sync(False)
+
+    def keys_given(self):
+        self.owner.sync(True)
+        return self.owner.evaluate("[k.participant for k in getMyKeys() if k.participant != getMyPID().urn]")
+
+    def test_adds_rights(self):
+        self.mallory.askForAsset(self.owner.evaluate("getMyAssets()[1].asAKF()"))
+        self.mallory.sync(False)
+        self.owner.sync(False)
+        self.mallory.run(
+            "right = AssetRight(); right.access = 'allow'\n"
+            "right.asset, right.owner, right.participant = asset, owner, getMyPID().urn",
+            asset=self.owner.evaluate("getMyAssets()[1].urn"),
+            owner=self.owner.evaluate("getMyPID().urn"),
+        )
+        right = json.loads(self.mallory.evaluate("right.toJSON(True)"))
+        self.service.add(maker=1, word="assetright", records=[right])
+        self.assertEqual(self.keys_given(), [])
+
+    def test_passes_off_public_keys(self):
+        self.owner.sync(False)
+        self.service.overwrite(word="xpid", id=2, signed={"pubkey": self.mallory.getPubkey()})
+        self.owner.sync(True)
+        with self.assertRaises(Refused) as refused:
+            self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
+        self.assertEqual(refused.exception.message, "Cannot give key(s) to recipient - XPID not found.")
+        self.assertEqual(self.keys_given(), [])
+
+    def test_passes_off_numbers(self):
+        self.owner.sync(False)
+        self.owner.run("del getMyXPIDs()[:]; getMyRequests()[0].participantid = 3")
+        with self.assertRaises(Refused):
+            self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
+        self.assertEqual(self.keys_given(), [self.guest.evaluate("getMyPID().urn")], "the right one, after the refresh")
+
+
+class Example(ServiceCase):
+    def test_shares_a_folder(self):
+        script = os.path.join(os.path.dirname(__file__), "../../../examples/share_a_folder.py")
+        output = run_client(script, self.service.prefix, self.service.ca_file)
+        self.assertRegex(output, "^Ben's key to the folder: .{43}=\n$")
+
+
+if __name__ == "__main__":
+    unittest.main()
