@@ -24,8 +24,6 @@ protected:
     }
     ~ZipCipherStream() override;
 
-    void start(ZipCipherKeys const& keys) { savedKeys_ = keys_ = keys; }
-
     ZuBuffer buffer_;
     // As they are when the data begin.
     ZipCipherKeys savedKeys_;

@@ -16,13 +16,13 @@ ZuPtr<ZuStream> ZelmorDecryptStream::create(ZuStream* parent, void const* passwo
     if (header.size() != zipCipherHeaderSize)
         throw ZuException(ZuStatus::invalidArgument);
     ZuPtr<ZelmorDecryptStream> const stream = makeObject<ZelmorDecryptStream>(parent, bufferSize);
-    ZipCipherKeys keys;
+    ZipCipherKeys& keys = stream->savedKeys_;
     zucrypt_reset(static_cast<std::uint8_t const*>(password), length, keys.data());
     std::array<std::uint8_t, zipCipherHeaderSize> plain;
     zudecrypt(header.bytes(), plain.data(), plain.size(), keys.data());
     std::uint8_t const check = plain.back();
     zuCleanseMemory(plain.data(), plain.size());
-    stream->start(keys);
+    stream->keys_ = keys;
     return check == expectedCheck ? ZuPtr<ZuStream>(stream) : ZuPtr<ZuStream>();
 }
 

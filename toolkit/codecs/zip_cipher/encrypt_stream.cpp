@@ -13,7 +13,7 @@ ZuPtr<ZuStream> ZelmorEncryptStream::create(ZuStream* parent, void const* passwo
     if (!parent || !password || length == 0)
         throw ZuException(ZuStatus::invalidArgument);
     ZuPtr<ZelmorEncryptStream> const stream = makeObject<ZelmorEncryptStream>(parent, bufferSize);
-    ZipCipherKeys keys;
+    ZipCipherKeys& keys = stream->savedKeys_;
     zucrypt_reset(static_cast<std::uint8_t const*>(password), length, keys.data());
     std::array<std::uint8_t, zipCipherHeaderSize> header;
     zucrypt_init(header.data(), item.checkSum, item.dosDateTime,
@@ -21,7 +21,7 @@ ZuPtr<ZuStream> ZelmorEncryptStream::create(ZuStream* parent, void const* passwo
     header.back() = item.checkedByTime ? item.dosDateTime >> 8 : item.checkSum >> 24;
     zuencrypt(header.data(), header.data(), header.size(), keys.data());
     stream->writeAll(header.data(), header.size());
-    stream->start(keys);
+    stream->keys_ = keys;
     return stream;
 }
 

@@ -2,18 +2,39 @@
 
 namespace {
 
-void update(std::uint32_t* keys, std::uint8_t plain)
-{
-    keys[0] = zucrc32ch(plain, keys[0]);
-    keys[1] = (keys[1] + (keys[0] & 0xFF)) * 134775813 + 1;
-    keys[2] = zucrc32ch(keys[1] >> 24, keys[2]);
-}
+// The caller's keys, held here while they move on: in memory, each byte would wait for the stores of the one before.
+class Keys {
+public:
+    explicit Keys(std::uint32_t* keys) : keys_(keys), first_(keys[0]), second_(keys[1]), third_(keys[2]) {}
+    ~Keys()
+    {
+        keys_[0] = first_;
+        keys_[1] = second_;
+        keys_[2] = third_;
+    }
 
-std::uint8_t nextByte(std::uint32_t const* keys)
-{
-    std::uint32_t const t = (keys[2] & 0xFFFF) | 2;
-    return t * (t ^ 1) >> 8;
-}
+    void update(std::uint8_t plain)
+    {
+        first_ = crcStep(plain, first_);
+        second_ = (second_ + (first_ & 0xFF)) * 134775813 + 1;
+        third_ = crcStep(second_ >> 24, third_);
+    }
+
+    std::uint8_t nextByte() const
+    {
+        std::uint32_t const bits = (third_ & 0xFFFF) | 2;
+        return bits * (bits ^ 1) >> 8;
+    }
+
+private:
+    static std::uint32_t crcStep(std::uint8_t byte, std::uint32_t crc)
+    {
+        return crc >> 8 ^ CrcTable[(crc ^ byte) & 0xFF];
+    }
+
+    std::uint32_t* const keys_;
+    std::uint32_t first_, second_, third_;
+};
 
 } // namespace
 
@@ -22,24 +43,27 @@ void zucrypt_reset(std::uint8_t const* password, std::uint32_t size, std::uint32
     keys[0] = 0x12345678;
     keys[1] = 0x23456789;
     keys[2] = 0x34567890;
+    Keys moving(keys);
     for (; size > 0; --size)
-        update(keys, *password++);
+        moving.update(*password++);
 }
 
 void zuencrypt(std::uint8_t const* in, std::uint8_t* out, std::uint32_t size, std::uint32_t* keys)
 {
+    Keys moving(keys);
     for (; size > 0; --size) {
         std::uint8_t const plain = *in++;
-        *out++ = plain ^ nextByte(keys);
-        update(keys, plain);
+        *out++ = plain ^ moving.nextByte();
+        moving.update(plain);
     }
 }
 
 void zudecrypt(std::uint8_t const* in, std::uint8_t* out, std::uint32_t size, std::uint32_t* keys)
 {
+    Keys moving(keys);
     for (; size > 0; --size) {
-        std::uint8_t const plain = *in++ ^ nextByte(keys);
+        std::uint8_t const plain = *in++ ^ moving.nextByte();
         *out++ = plain;
-        update(keys, plain);
+        moving.update(plain);
     }
 }
