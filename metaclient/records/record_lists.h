@@ -14,7 +14,6 @@
 #include <boost/shared_ptr.hpp>
 
 #include <algorithm>
-#include <ranges>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -26,10 +25,13 @@ class Asset;
 template <class T>
 using RecordList = std::vector<boost::shared_ptr<T>>;
 
+// As they are now: the list may change while a caller goes through them.
 template <class T>
-auto recordsOf(boost::shared_ptr<RecordList<T>> const& list)
+RecordList<T> recordsOf(boost::shared_ptr<RecordList<T>> const& list)
 {
-    return *list | std::views::filter([](boost::shared_ptr<T> const& record) { return record != nullptr; });
+    RecordList<T> records = *list;
+    std::erase(records, nullptr);
+    return records;
 }
 
 // The first record that passes the test, or an empty reference.
