@@ -26,13 +26,12 @@ int copyBounded(Character* target, unsigned int targetSize, Character const* sou
         errno = 0;
         return 0;
     }
-    if (!source || !target) {
-        if (target)
-            *target = 0;
+    if (!target || targetSize == 0)
+        return fail(EINVAL);
+    if (!source) {
+        *target = 0;
         return fail(EINVAL);
     }
-    if (targetSize == 0)
-        return fail(EINVAL);
     bool const cut = count == -1U;
     if (!cut && targetSize <= count) {
         *target = 0;
