@@ -6,6 +6,7 @@
 #include <Brimcore/archive/items/archive_item.h>
 #include <Brimcore/foundation/stream.h>
 
+#include <span>
 #include <vector>
 
 class ArchiveOptions;
@@ -27,6 +28,38 @@ public:
 
 protected:
     ~FinderInformation() = default;
+};
+
+// Of an item that may carry signatures; it lists them under the interface ZuSignatureList.
+class SignedItem {
+public:
+    // Without a certificate: whether anybody signed with that digest.
+    virtual bool isSignedBy(ZuCertificate* certificate, unsigned short hashAlgorithm) = 0;
+
+protected:
+    ~SignedItem() = default;
+};
+
+// Of a reader: what belongs to the archive's directory, and goes on in the archive that takes its place.
+class DirectoryProperties {
+public:
+    // ZU_ENCRYPT_NONE when everybody may read the names.
+    virtual ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) = 0;
+    // With the key that opened an encrypted directory; null for others.
+    virtual ZuCryptoMethod* getCentralMethod() const = 0;
+    virtual std::span<unsigned char const> getCentralExtraFields() = 0;
+
+protected:
+    ~DirectoryProperties() = default;
+};
+
+// Of a writer, for those fields.
+class TakesCentralExtraData {
+public:
+    virtual void setCentralExtraData(unsigned char const* data, unsigned int size) = 0;
+
+protected:
+    ~TakesCentralExtraData() = default;
 };
 
 // Of the output stream of an archive in several files.

@@ -31,6 +31,7 @@ enum ZU_PROGRESS : unsigned int {
     ZU_PROGRESS_SIGNER_STATUS = 22,
     ZU_PROGRESS_VERSION_NEEDED = 23, // a result: the version that an archive or item asks for
     ZU_PROGRESS_WIPE_FOLDER = 24,
+    ZU_PROGRESS_SOURCE_FAILED = 26, // a result: where the data of an item should have come from
     ZU_PROGRESS_COPY_STORED = 27,
     ZU_PROGRESS_NAME_CHANGED = 28,
     ZU_PROGRESS_SIGN_DIRECTORY = 29,

@@ -1,3 +1,4 @@
+#include "archive/editable/delay_archive.h"
 #include "archive/extract/extract_archive_file.h"
 #include "archive/factory/archive_streams.h"
 
@@ -49,4 +50,28 @@ ZuPtr<ZuExtractArchiveFile> zuOpenArchiveFile(ZuSession* session, ZuArchiveConte
         return {};
     ZuPtr<ZuExtractArchive> const reader = zuOpenArchiveStream(session, context, stream, type, options);
     return reader ? ZuPtr<ZuExtractArchiveFile>(ExtractArchiveFile::create(reader)) : nullptr;
+}
+
+ZuPtr<ZuDelayArchive> zuOpenDelayFile(ZuSession* session, ZuArchiveContext* context, wchar_t const* path,
+                                      ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options)
+{
+    if (!session)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuPtr<ZuExtractArchiveFile> reader;
+    if (path) {
+        reader = zuOpenArchiveFile(session, context, path, type, options);
+        if (!reader)
+            throw ZuFileException(ZuStatus::fileNotFound, path, 0);
+    }
+    return DelayArchive::create(session, type, reader, options);
+}
+
+ZuPtr<ZuDelayArchive> zuOpenDelayStream(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
+                                        ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options)
+{
+    if (!session)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuPtr<ZuExtractArchive> const reader =
+        stream ? zuOpenArchiveStream(session, context, stream, type, options) : ZuPtr<ZuExtractArchive>();
+    return DelayArchive::create(session, type, reader, options);
 }

@@ -23,6 +23,7 @@ class ZipArchiveItem : public BaseArchiveItem,
                        public ZuItemCollection,
                        public AlternateStreamItem,
                        public FinderInformation,
+                       public SignedItem,
                        public ZipCipherItem {
 public:
     static ZuPtr<ZipArchiveItem> create() { return makeObject<ZipArchiveItem>(); }
@@ -171,8 +172,7 @@ public:
                                       unsigned short* status) override;
     ZuPtr<ZuCertificate> getSignature(ZuCertificateStore* store, unsigned int index, unsigned short* hashAlgorithm,
                                       unsigned short* status);
-    // Without a certificate: whether anybody signed with that digest.
-    bool isSignedBy(ZuCertificate* certificate, unsigned short hashAlgorithm);
+    bool isSignedBy(ZuCertificate* certificate, unsigned short hashAlgorithm) override;
     void removeSignature(unsigned int index) override;
     void clearSignatureList() override;
 

@@ -17,7 +17,7 @@ inline constexpr unsigned int decompress = 0x4;
 
 } // namespace ZipExtractFlag
 
-class ZipExtractArchive : public ExtractArchive {
+class ZipExtractArchive : public ExtractArchive, public DirectoryProperties {
 public:
     static ZuPtr<ZipExtractArchive> create() { return makeObject<ZipExtractArchive>(); }
 
@@ -53,8 +53,15 @@ public:
     unsigned int extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
                                 unsigned int flags) override;
 
-    // The method that opened an encrypted directory; empty for others.
-    ZuCryptoMethod* getCentralMethod() const { return centralMethod_; }
+    ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) override
+    {
+        return static_cast<ZU_ENCRYPT_METHOD>(end_.getEncryptMethod(keyBits, flags));
+    }
+    ZuCryptoMethod* getCentralMethod() const override { return centralMethod_; }
+    std::span<unsigned char const> getCentralExtraFields() override
+    {
+        return {extraData_.getExtraData(), extraData_.getExtraSize()};
+    }
     ZipCentralExtraData& getCentralExtraData() { return extraData_; }
     ZipCentralDirEnd& getCentralDirEnd() { return end_; }
 

@@ -20,7 +20,7 @@ inline constexpr unsigned int streamed = 0x200;
 
 } // namespace ZipArchiveFlag
 
-class ZipCreateArchive : public CreateArchive {
+class ZipCreateArchive : public CreateArchive, public TakesCentralExtraData {
 public:
     static ZuPtr<ZipCreateArchive> create() { return makeObject<ZipCreateArchive>(); }
 
@@ -50,7 +50,7 @@ public:
                     unsigned int flags) override;
     ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
     // The archive's own extra fields, taken over from the archive that this one replaces.
-    void setCentralExtraData(unsigned char const* data, unsigned int size);
+    void setCentralExtraData(unsigned char const* data, unsigned int size) override;
 
 protected:
     ~ZipCreateArchive() override;

@@ -32,6 +32,9 @@ inline constexpr unsigned int text = 0x00000800;
 inline constexpr unsigned int renamed = 0x00002000;
 inline constexpr unsigned int link = 0x00004000;
 inline constexpr unsigned int linkTarget = 0x00008000;
+// In an editable archive, what a save does to the file or folder that the item was taken from.
+inline constexpr unsigned int clearSourceAttribute = 0x00010000;
+inline constexpr unsigned int removeSource = 0x00020000;
 inline constexpr unsigned int alternateStreams = 0x00080000;
 // Only as a mask: symbolic links on the way are not followed.
 inline constexpr unsigned int noLinks = 0x08000000;

@@ -9,7 +9,13 @@
 #include <Brimcore/codecs/compress_method.h>
 #include <Brimcore/crypto/algorithm_ids.h>
 
-enum ZU_ARCHIVE_DATE : unsigned int {};
+// The date that a rewritten archive file gets: of its writing, of its newest or oldest file, or of the old archive.
+enum ZU_ARCHIVE_DATE : unsigned int {
+    ZU_ARCHIVE_DATE_WRITTEN = 0,
+    ZU_ARCHIVE_DATE_NEWEST = 1,
+    ZU_ARCHIVE_DATE_OLDEST = 2,
+    ZU_ARCHIVE_DATE_KEPT = 3,
+};
 
 // How removable media of a spanned archive are prepared.
 enum ZU_DISK_FMT { ZU_DISK_CHECK = 0, ZU_DISK_AS_IS = 1, ZU_DISK_AS_IS_2 = 2, ZU_DISK_ERASE = 3 };

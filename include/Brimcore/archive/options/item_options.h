@@ -28,7 +28,8 @@ enum ZU_PROCESS_MODE {
 
 namespace ZuItemOption {
 
-inline constexpr unsigned short keepDates = 0x0002; // doesn't correct an item's dates for the time zone
+inline constexpr unsigned short storeFolders = 0x0001; // as entries of their own, with their metadata
+inline constexpr unsigned short keepDates = 0x0002;    // doesn't correct an item's dates for the time zone
 inline constexpr unsigned short lowerCase = 0x0004;
 inline constexpr unsigned short upperCase = 0x0008;
 inline constexpr unsigned short followLinks = 0x0010;
@@ -36,8 +37,21 @@ inline constexpr unsigned short hardLinks = 0x0020; // adding: finds them; extra
 inline constexpr unsigned short restoreOwner = 0x0040;
 inline constexpr unsigned short restoreGroup = 0x0080;
 inline constexpr unsigned short specialFiles = 0x0200; // reads from and writes into pipes, devices and sockets
+// For items that are copied from another archive, which else keep their stored form.
+inline constexpr unsigned short keepSignatures = 0x0800;
+inline constexpr unsigned short encryptCopies = 0x1000;
+inline constexpr unsigned short compressCopies = 0x2000;
+inline constexpr unsigned short signCopies = 0x4000;
 
 } // namespace ZuItemOption
+
+// What becomes of a file that an editable archive has taken in, once that is saved.
+namespace ZuSaveAction {
+
+inline constexpr unsigned short removeSource = 0x2;
+inline constexpr unsigned short removeEncryptedSource = 0x4; // only when it was stored encrypted
+
+} // namespace ZuSaveAction
 
 class BRIMCORE_API ZuItemOptions : public ZuObject, public ZuSignatureList, public ZuPersistMemory {
 public:

@@ -1,0 +1,236 @@
+// The editable archive. Its tree holds the reader's own items until they are changed: a change that the stored data
+// survive is made on them in place, any other turns them into a DelayArchiveItem, which knows by its links where the
+// data come from. A save writes the whole tree anew.
+//
+// One thread at a time works with it, except for the workers of its own save.
+
+#pragma once
+
+#include "archive/archive_context.h"
+#include "archive/create_archive.h"
+#include "archive/editable/delay_archive_item.h"
+#include "archive/editable/file_version.h"
+#include "archive/event_queue.h"
+#include "archive/tree/archive_folder.h"
+#include "archive/writer/visited_folders.h"
+
+#include <Brimcore/archive/delay_archive.h>
+
+#include <atomic>
+#include <exception>
+
+class DirectoryProperties;
+
+class DelayArchive : public ZuCounted<ZuDelayArchive> {
+public:
+    // source is what the archive starts with; without it the type decides.
+    static ZuPtr<DelayArchive> create(ZuSession* session, ZU_ARCHIVE_TYPE type, ZuExtractArchive* source,
+                                      ZuArchiveOptions* options);
+    DelayArchive(ZuSession* session, ZU_ARCHIVE_TYPE type, ZuExtractArchive* source);
+    ~DelayArchive() override;
+
+    void* getInterface(unsigned int id) override;
+
+    // delay_archive_load.cpp
+    ZuPtr<ZuIterator> itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort, unsigned int exclude) override
+    {
+        return rootFolder_.itemIterator(flags, recurse, sort, exclude);
+    }
+    unsigned int itemCount(unsigned int flags, bool recurse) override { return rootFolder_.itemCount(flags, recurse); }
+    ZuArchiveItem* getItem(unsigned int index, unsigned int flags) override
+    {
+        return rootFolder_.getItem(index, flags);
+    }
+    ZuArchiveItem* findItem(wchar_t const* path, unsigned int flags) override
+    {
+        return rootFolder_.findItem(path, flags);
+    }
+    unsigned int getArchiveFlags() override { return archiveFlags_; }
+    void setArchiveFlags(unsigned int flags) override;
+    ZuArchiveOptions* getArchiveOptions() override { return archiveOptions_; }
+    ZU_ARCHIVE_TYPE getArchiveType() override { return archiveType_; }
+    wchar_t const* getComment() override;
+    unsigned long long getCompressSize() override;
+    ZuItemOptions* getItemOptions() override { return itemOptions_; }
+    unsigned int getSegmentCount() override { return source_ ? source_->getSegmentCount() : 1; }
+    ZuSession* getSession() override { return session_; }
+    unsigned long long getSize() override;
+    unsigned int getStat(ZuStat* stat) override;
+    unsigned int getDelayFlags(bool recompute) override;
+    bool lock(ZuArchiveContext* context, ZU_EXTRACT_LT type) override;
+    bool unlock(ZuArchiveContext* context, ZU_EXTRACT_LT type) override;
+    unsigned int queryLockCount(ZU_EXTRACT_LT type) override;
+
+    // delay_archive_edit.cpp
+    void setComment(wchar_t const* comment) override;
+    ZuArchiveFolder* addFolder(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                               ZuItemOptions* options) override;
+    ZuArchiveItem* addLink(ZuArchiveContext* context, ZuStat& stat, ZuDataLink* link, ZuArchiveFolder* folder,
+                           ZuItemOptions* options, unsigned int flags) override;
+    ZuPtr<ZuDataLink> createLocalLink(ZuArchiveItem* item) override;
+    ZuPtr<ZuDataLink> createRemoteLink(ZuArchiveItem* item) override;
+    ZuArchiveItem* modifyItem(ZuArchiveContext* context, ZuArchiveItem* item, ZuStat* stat, ZuArchiveFolder* folder,
+                              ZuDataLink* link, ZuItemOptions* options) override;
+    unsigned int modifyItemFlags(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int set, unsigned int clear,
+                                 bool recurse) override;
+    ZuArchiveItem* renameItem(ZuArchiveContext* context, ZuArchiveItem* item, ZuArchiveFolder* folder,
+                              wchar_t const* name) override;
+
+    // delay_archive_add_files.cpp
+    ZuArchiveItem* addFile(ZuArchiveContext* context, wchar_t const* path, ZuArchiveFolder* folder,
+                           wchar_t const* storedName, ZuItemOptions* options, ZuItemFilter* filter,
+                           unsigned int flags) override;
+    unsigned int addFilePattern(ZuArchiveContext* context, wchar_t const* pattern, ZuArchiveFolder* folder,
+                                ZuItemOptions* options, ZuItemFilter* filter, unsigned int flags) override;
+
+    // delay_archive_read.cpp
+    ZuPtr<ZuStream> extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags) override;
+    unsigned long long extractToStream(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* target,
+                                       unsigned int flags) override;
+    unsigned long long extractVerify(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* source,
+                                     ZuStream* target) override;
+    unsigned int extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
+                                unsigned int flags) override;
+    ZuPtr<ZuStream> getSfxStream() override { return source_ ? source_->getSfxStream() : ZuPtr<ZuStream>(); }
+    unsigned int extractFile(ZuArchiveContext* context, ZuArchiveItem* item, wchar_t const* targetPath,
+                             ZuArchiveFolder* folder, ZuItemOptions* options, ZuItemFilter* filter,
+                             unsigned int flags) override;
+    unsigned int extractFilePattern(ZuArchiveContext* context, wchar_t const* pattern, wchar_t const* targetPath,
+                                    ZuArchiveFolder* folder, ZuItemOptions* options, ZuItemFilter* filter,
+                                    unsigned int flags) override;
+    unsigned int extractFileSet(ZuArchiveContext* context, ZuArchiveItemSet* set, wchar_t const* targetPath,
+                                ZuArchiveFolder* folder, ZuItemOptions* options, ZuItemFilter* filter,
+                                unsigned int flags, unsigned int includeFlags, unsigned int excludeFlags,
+                                unsigned int recurse) override;
+
+    // delay_archive_save.cpp
+    void save(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat, ZuArchiveOptions* options,
+              ZuItemOptions* itemOptions, ZU_ITEM_SORT sort) override;
+    ZuPtr<ZuDelayArchive> saveCopy(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat,
+                                   ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options, ZuItemOptions* itemOptions,
+                                   ZU_ITEM_SORT sort) override;
+    ZuPtr<ZuDelayArchive> saveCopyStream(ZuArchiveContext* context, ZuStream* stream, ZU_ARCHIVE_TYPE type,
+                                         ZuArchiveOptions* options, ZuItemOptions* itemOptions,
+                                         ZU_ITEM_SORT sort) override;
+
+private:
+    // delay_archive_load.cpp
+    void load(ZuExtractArchive* source);
+    void clear();
+    void setOptions(ZuArchiveOptions* options);
+    void copyTree(ZuArchiveFolder* from, ArchiveFolder& to);
+    void rememberArchiveFile();
+    ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) const;
+    void requireEditable() const;
+    ZuItemOptions& optionsOr(ZuItemOptions* options) const;
+
+    // delay_archive_edit.cpp
+    ZuArchiveItem* newItem(ArchiveContext* context, ZuStat& stat, ZuDataLink* link, ZuArchiveFolder* folder,
+                           ZuItemOptions& options, unsigned int flags);
+    // What an item of the same name does to a new one.
+    struct Placement {
+        enum { create, replace, keep } decision;
+        ZuArchiveFolder* folder;
+        ZuArchiveItem* existing;
+    };
+    Placement placeItem(ArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuItemOptions& options);
+    Placement askListener(ZuItemFilterListener& listener, ZuStat& stat, Placement placement, ZuItemOptions& options);
+    ZuArchiveItem* createItem(ZuStat const& stat, ZuDataLink* link, ZuArchiveFolder* folder, ZuItemOptions& options);
+    void encryptAsDirectory(DelayArchiveItem& item) const;
+    ZuArchiveItem* changeKind(ZuArchiveItem* item, ZuStat& stat);
+    DelayArchiveItem* convertItem(ZuArchiveItem* item);
+
+    // delay_archive_add_files.cpp
+    struct Adding;
+    bool isOwnFile(wchar_t const* path) const;
+    ZuArchiveItem* newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
+    ZuArchiveItem* newFolder(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
+    void addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder);
+
+    // delay_archive_save.cpp
+    ZuPtr<ArchiveOptions> validateOptions(ZuArchiveOptions* options);
+    void carryDirectoryMethod(ArchiveContext& context, ArchiveOptions& options, ZU_ARCHIVE_TYPE type);
+    bool isArchiveFile(wchar_t const* path) const;
+    void saveBegin(ArchiveContext* context, wchar_t const* name, ZuArchiveOptions& options);
+    unsigned int saveIncrement(ArchiveContext* context, ZuArchiveItem* item);
+    void saveEnd(ArchiveContext* context, unsigned int result);
+    // Runs write between the reports of the whole save.
+    template <class Write>
+    void reported(ArchiveContext* context, wchar_t const* name, ZuArchiveOptions& options, Write const& write);
+    ZuStat getTargetArchiveStat(ZuStat const* stat, ZuArchiveOptions& options);
+    ZU_ARCHIVE_TYPE typeToWrite(ZU_ARCHIVE_TYPE type, ArchiveOptions& options);
+    void saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options, ZU_ITEM_SORT sort);
+    void passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptions& options);
+    void saveInPlace(ArchiveContext* context, wchar_t const* path, ZuStat const* stat, ArchiveOptions& options,
+                     ZU_ITEM_SORT sort);
+    ZuPtr<ZuExtractArchive> reopened(ArchiveContext* context, ZuExtractArchive* archive, wchar_t const* path,
+                                     ZU_ARCHIVE_TYPE type, ArchiveOptions& options);
+    void saveElsewhere(ArchiveContext* context, wchar_t const* name, wchar_t const* fullPath, ZuStat const* stat,
+                       ArchiveOptions& options, ZU_ITEM_SORT sort);
+    ZuPtr<ZuExtractArchive> writeFile(ArchiveContext* context, wchar_t const* name, ZU_ARCHIVE_TYPE type,
+                                      ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort);
+    void finishSave(ArchiveContext* context, ZuExtractArchive* archive, ArchiveOptions& options);
+
+    // delay_archive_write_tree.cpp
+    void saveTree(ArchiveContext* context, CreateArchive* writer, ZuArchiveFolder* sourceFolder,
+                  ZuArchiveFolder* targetFolder);
+    void saveTreeSort(ArchiveContext* context, CreateArchive* writer, ZU_ITEM_SORT sort);
+    unsigned int saveDelayItem(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
+                               ZuArchiveFolder* folder, ZuStat* stat, ZuArchiveItem** out);
+    unsigned int saveOriginal(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
+                              ZuArchiveFolder* folder, wchar_t const* name, unsigned int failure, ZuArchiveItem** out);
+    unsigned int reportSource(ArchiveContext* context, DelayArchiveItem* item, ZuDataLink* link, unsigned int result);
+    template <class Write>
+    bool saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size, Write const& write);
+    ZuArchiveItem* saveFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry,
+                              ZuArchiveFolder* targetFolder);
+    unsigned int saveFile(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item, ZuArchiveFolder* folder,
+                          ZuStat* stat);
+    bool endsTheSave(ZuArchiveItem* item, unsigned int status);
+    // Of an item, and of all below it.
+    static void keepSources(ZuArchiveItem* item);
+
+    // delay_archive_save_threads.cpp
+    void saveTreeMT(ArchiveContext* context, CreateArchive* writer, unsigned int threads);
+    void saveTreeThread(ArchiveContext* context, CreateArchive* writer);
+    void saveOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item);
+
+    // delay_archive_remove_sources.cpp
+    void saveComplete(ArchiveContext* context, ZuArchiveOptions& options);
+    void saveCompleteDeleteSource(ArchiveContext* context, ZuArchiveItem* item, wchar_t const* path,
+                                  ZU_FILE_WIPE wipeMode);
+
+    CZuEventQueue<ZuArchiveItem*, true> saveQueue_;
+    ZuPtr<ZuArchiveOptions> archiveOptions_;
+    ZuPtr<ZuItemOptions> itemOptions_;
+    ArchiveFolder rootFolder_;
+    // Stays open: unchanged items and the links of changed ones read from it.
+    ZuPtr<ZuExtractArchive> source_;
+    // Of the source; null where the format has none.
+    DirectoryProperties* directory_ = nullptr;
+    ZuString archiveName_;
+    ZuString archivePath_;
+    // The archive's file as it was opened.
+    std::optional<FileVersion> archiveFile_;
+    unsigned int archiveFlags_ = ZuArchiveFlag::caseSensitive;
+    ZU_ARCHIVE_TYPE archiveType_;
+    unsigned int delayFlags_ = 0;
+    unsigned int delaySnapshot_ = 0;
+    ZuString comment_;
+    ZuPtr<ZuSession> session_;
+
+    // Of the save that runs
+    std::atomic<unsigned int> itemsDone_ = 0;
+    unsigned int itemsTotal_ = 0;
+    // What stopped a worker first
+    std::exception_ptr workerFailure_;
+    std::mutex workerMutex_;
+    // The old archive goes: what it held must be in the new one.
+    bool replacing_ = false;
+
+    // While there is no source that counts them
+    unsigned int sharedLocks_ = 0;
+    unsigned int streamLocks_ = 0;
+    unsigned int exclusiveLock_ = 0;
+    std::mutex lockMutex_;
+};

@@ -1,0 +1,190 @@
+#include "archive/disk/file_search.h"
+#include "archive/editable/delay_archive.h"
+#include "archive/links/file_link.h"
+#include "archive/tree/archive_folder_item.h"
+#include "archive/writer/stored_name.h"
+#include "foundation/files/file_find.h"
+#include "foundation/files/file_system.h"
+
+// What stays the same while one addFile works through a tree.
+struct DelayArchive::Adding {
+    ArchiveContext* context;
+    ZuItemOptions& options;
+    ZuItemFilter* filter;
+    unsigned int flags;
+    VisitedFolders visited;
+
+    // Whether the file or folder takes part. A folder that the filter leaves out is still there for what it holds.
+    bool accepts(ZuStat& stat) const
+    {
+        if (!filter || filter->isMatch(stat))
+            return true;
+        if (!stat.isFolder() || !(flags & ZuAddFlag::recurse))
+            return false;
+        stat.setUsageMask(ZuStatField::name | ZuStatField::attributes);
+        return true;
+    }
+};
+
+// The new archive would hold the old one, and grow with each save.
+bool DelayArchive::isOwnFile(wchar_t const* path) const
+{
+    if (archivePath_.empty() || ZuString::compare(zuFileNameFindName(path), zuFileNameFindName(archivePath_)) != 0)
+        return false;
+    ZuString full;
+    g_pFileSystem->getFullPathNoResolveLinks(full, path);
+    return full == archivePath_;
+}
+
+ZuArchiveItem* DelayArchive::addFile(ZuArchiveContext* context, wchar_t const* path, ZuArchiveFolder* folder,
+                                     wchar_t const* storedName, ZuItemOptions* givenOptions, ZuItemFilter* filter,
+                                     unsigned int flags)
+{
+    if (!path)
+        throw ZuException(ZuStatus::missingName);
+    requireEditable();
+    Adding adding{ownContext(context), optionsOr(givenOptions), filter, flags, {}};
+    ZuString const plain = unescapedPath(path);
+    ZuStat stat;
+    if (!readFileStat(stat, plain, &adding.options) || isOwnFile(plain))
+        return nullptr;
+    bool const matches = !filter || filter->isMatch(stat);
+    if (!adding.accepts(stat))
+        return nullptr;
+    ZuString fullPath;
+    g_pFileSystem->getFullPathNoResolveLinks(fullPath, plain);
+    if (filter && matches && !filter->isNameMatch(fullPath))
+        return nullptr;
+    if (storedName) {
+        stat.setName(storedName);
+    } else {
+        bool const nameOnly = (archiveFlags_ & ZuArchiveFlag::singleItem) != 0;
+        stat.setName(::storedName(ZuString(stat.getName()), fullPath, &adding.options, flags, nameOnly));
+    }
+    if (ZuPtr<ZuItemFilterListener> const listener = adding.context ? adding.context->getFilterListener() : nullptr) {
+        unsigned int const answer = listener->filterItem(this, fullPath, stat, ZuItemFilterListener::adding);
+        if (answer == ZuItemFilterListener::cancel)
+            throw ZuException(ZuStatus::cancelled);
+        if (answer != ZuItemFilterListener::accept)
+            return nullptr;
+    }
+    if (!stat.isFolder())
+        return newFile(adding, plain, stat, folder);
+
+    ZuArchiveItem* const item = newFolder(adding, plain, stat, folder);
+    if (!item || !(flags & ZuAddFlag::recurse))
+        return item;
+    auto* const entry = interfaceOf<ArchiveFolderItem>(item);
+    entry->getFolder().removeEmptyFolders();
+    if ((entry->getFlags() & ZuItemFlag::virtualFolder) && entry->itemCount(ZuItemFlag::any, false) == 0) {
+        if (auto* const parent = interfaceOf<ArchiveFolder>(entry->getParentFolder()))
+            parent->removeFolder(entry);
+        return nullptr;
+    }
+    return item;
+}
+
+ZuArchiveItem* DelayArchive::newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder)
+{
+    unsigned int const attributes = stat.getAttributes();
+    ZuPtr<DataLinkFile> const link = DataLinkFile::create(path, adding.flags);
+    ZuArchiveItem* const item = newItem(adding.context, stat, link, folder, adding.options, adding.flags);
+    if (auto* const added = interfaceOf<DelayArchiveItem>(item)) {
+        stat.setAttributes(attributes);
+        added->setFileOptions(&adding.options, stat);
+    }
+    return item;
+}
+
+ZuArchiveItem* DelayArchive::newFolder(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder)
+{
+    ZuArchiveItem* const item = newFile(adding, path, stat, folder);
+    if (!interfaceOf<ZuArchiveFolderItem>(item) || !(adding.flags & ZuAddFlag::recurse))
+        return item;
+    // Without stored paths the whole tree lands in one folder.
+    bool const flat = adding.options.getPathStorage() == ZU_PATH_NAME_ONLY;
+    addContents(adding, path, flat ? folder : interfaceOf<ZuArchiveFolder>(item));
+    return item;
+}
+
+void DelayArchive::addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder)
+{
+    if (!adding.visited.enter(path))
+        return;
+    ZU_NAME_CONVERT const mode = adding.options.getNameConvert();
+    bool const followLinks = (adding.options.getOptionFlags() & ZuItemOption::followLinks) != 0;
+    try {
+        FileFind entries;
+        ZuString name;
+        ZuString child;
+        zuFileNameMakePath(child, path, L"*");
+        for (bool found = entries.find(child); found; found = entries.next()) {
+            if (entries.isDots())
+                continue;
+            ZuStat stat;
+            ZuStat link;
+            entries.getStat(stat, mode, followLinks ? nullptr : &link);
+            if (!followLinks && link.getUsageMask())
+                stat = link;
+            // Read under its own name, stored under the converted one.
+            entries.getName(name, ZU_NAME_LONG);
+            zuFileNameMakePath(child, path, name);
+            if (!adding.accepts(stat) || isOwnFile(child))
+                continue;
+            if (stat.isFolder())
+                newFolder(adding, child, stat, folder);
+            else
+                newFile(adding, child, stat, folder);
+        }
+    } catch (ZuFileException const& failure) {
+        adding.visited.leave();
+        if (endsTheArchive(failure.getStatus()))
+            throw;
+        // What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
+        if (adding.context)
+            adding.context->notifyProgressResult(this, nullptr, ZU_PROGRESS_ADD_FILE, path, failure.getStatus());
+        return;
+    } catch (...) {
+        adding.visited.leave();
+        throw;
+    }
+    adding.visited.leave();
+}
+
+unsigned int DelayArchive::addFilePattern(ZuArchiveContext* context, wchar_t const* pattern, ZuArchiveFolder* folder,
+                                          ZuItemOptions* givenOptions, ZuItemFilter* filter, unsigned int flags)
+{
+    constexpr unsigned int withoutFolders = 0x33;
+
+    if (!pattern)
+        throw ZuException(ZuStatus::invalidArgument);
+    requireEditable();
+    Adding adding{ownContext(context), optionsOr(givenOptions), filter, flags, {}};
+    ZuPtr<FileSearch> const search = FileSearch::create(nullptr, this);
+    search->setNameConvert(adding.options.getNameConvert());
+    unsigned int searchFlags = adding.options.getOptionFlags() & (ZuItemOption::followLinks | ZuItemOption::hardLinks);
+    if (archiveFlags_ & ZuArchiveFlag::caseSensitive)
+        searchFlags |= ZuSearchFlag::caseSensitive;
+    if (flags & ZuAddFlag::recurse)
+        searchFlags |= ZuSearchFlag::recurse | ZuSearchFlag::folders;
+    bool const nameOnly = (archiveFlags_ & ZuArchiveFlag::singleItem) != 0;
+    if (nameOnly || (flags & ZuAddFlag::storePaths)) {
+        search->setPathStorage(nameOnly ? ZU_PATH_NAME_ONLY : adding.options.getPathStorage());
+        search->setRelativePath(adding.options.getRelativePath());
+    }
+    if (search->getPathStorage() == ZU_PATH_NAME_ONLY)
+        searchFlags &= withoutFolders;
+
+    ZuPtr<ZuItemFilterListener> const listener = adding.context ? adding.context->getFilterListener() : nullptr;
+    unsigned int const count = search->find(pattern, searchFlags, filter, listener);
+    unsigned int added = 0;
+    ZuString path;
+    for (unsigned int i = 0; i < count; ++i) {
+        search->getFileName(i, path);
+        ZuStat stat;
+        search->getItem(i, stat);
+        if (!isOwnFile(path) && newFile(adding, path, stat, folder))
+            ++added;
+    }
+    return added;
+}

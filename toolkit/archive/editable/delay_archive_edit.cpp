@@ -1,0 +1,454 @@
+#include "archive/editable/delay_archive.h"
+#include "archive/links/archive_item_link.h"
+#include "archive/links/named_item_link.h"
+#include "archive/tree/archive_folder_item.h"
+#include "archive/writer/stored_name.h"
+
+#include <Brimcore/archive/create_archive_file.h>
+
+#include <vector>
+
+namespace {
+
+constexpr unsigned int states = ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified | ZuItemFlag::deleted;
+
+// Numbers the record's name until the folder has none like it.
+void incrementFileName(ZuArchiveFolder* folder, ZuStat& stat, ZU_NAME_CONVERT mode)
+{
+    constexpr std::size_t room = 12;
+    std::wstring_view base = stat.getName().view();
+    if (base.ends_with(L'/'))
+        base.remove_suffix(1);
+    std::vector<wchar_t> name(base.begin(), base.end());
+    name.resize(base.size() + room);
+    do
+        zuFileNameIncrementName(name.data(), name.size(), mode);
+    while (folder->findItem(name.data(), ZuItemFlag::any));
+    stat.setName(name.data());
+}
+
+// Without a state the item would be passed over by the save.
+void undelete(ZuArchiveItemUpdate* item)
+{
+    if ((item->setFlags(0, ZuItemFlag::deleted) & states) == 0)
+        item->setFlags(ZuItemFlag::unchanged, 0);
+}
+
+} // namespace
+
+void DelayArchive::setComment(wchar_t const* comment)
+{
+    requireEditable();
+    comment_ = comment;
+    delayFlags_ |= ZuDelayFlag::modified;
+}
+
+ZuArchiveFolder* DelayArchive::addFolder(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                         ZuItemOptions* options)
+{
+    if (stat.getName().empty())
+        throw ZuException(ZuStatus::missingName);
+    requireEditable();
+    if (archiveFlags_ & ZuArchiveFlag::singleItem)
+        return nullptr;
+    if (!stat.isFolder())
+        stat.setFolder(true);
+    return interfaceOf<ZuArchiveFolderItem>(newItem(ownContext(context), stat, nullptr, folder, optionsOr(options),
+                                                    ZuAddFlag::recurse | ZuAddFlag::reuseFolder));
+}
+
+ZuArchiveItem* DelayArchive::addLink(ZuArchiveContext* context, ZuStat& stat, ZuDataLink* link, ZuArchiveFolder* folder,
+                                     ZuItemOptions* options, unsigned int flags)
+{
+    if (stat.getName().empty())
+        throw ZuException(ZuStatus::missingName);
+    if (!link)
+        throw ZuException(ZuStatus::invalidArgument);
+    requireEditable();
+    ZuPtr<ZuDataLink> used = link;
+    // Through its own name the archive would be opened a second time.
+    if (auto* const named = interfaceOf<DataLinkMoniker>(link)) {
+        ZuString archiveName;
+        named->getArchiveName(archiveName);
+        if (!archiveName_.empty() && archiveName == archiveName_) {
+            ZuString const& name = named->getItemName();
+            ZuArchiveItem* const item =
+                name.empty() ? rootFolder_.getItem(0, ZuItemFlag::file) : rootFolder_.findItem(name, ZuItemFlag::any);
+            if (ZuPtr<ZuDataLink> const local = item ? createLocalLink(item) : ZuPtr<ZuDataLink>())
+                used = local;
+        }
+    }
+    return newItem(ownContext(context), stat, used, folder, optionsOr(options), flags);
+}
+
+ZuPtr<ZuDataLink> DelayArchive::createLocalLink(ZuArchiveItem* item)
+{
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (auto* const changed = interfaceOf<DelayArchiveItem>(item))
+        return changed->getDataLink();
+    return DataLinkArchive::create(source_, item);
+}
+
+ZuPtr<ZuDataLink> DelayArchive::createRemoteLink(ZuArchiveItem* item)
+{
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    auto* const changed = interfaceOf<DelayArchiveItem>(item);
+    if (changed && changed->getLinkType() != ZuDataLink::archiveItem)
+        return changed->getDataLink();
+    if (archiveName_.empty())
+        return {};
+    ZuString name;
+    item->getFullName(name, nullptr, true);
+    return DataLinkMoniker::create(archiveName_, name);
+}
+
+DelayArchive::Placement DelayArchive::placeItem(ArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                                ZuItemOptions& options)
+{
+    Placement placement{Placement::create, folder, folder->findItem(stat.getName(), ZuItemFlag::any)};
+    ZuArchiveItem* const existing = placement.existing;
+    if (ZU_PROCESS_MODE const mode = options.getProcessMode(); mode != ZU_PROCESS_ALL) {
+        if (!existing)
+            placement.decision = mode == ZU_PROCESS_FRESHEN ? Placement::keep : Placement::create;
+        else
+            placement.decision =
+                existing->getDate(ZU_DATE_MODIFY) >= stat.getModifyDate() ? Placement::keep : Placement::replace;
+        return placement;
+    }
+    if (!existing)
+        return placement;
+    if (existing->getFlags() & ZuItemFlag::deleted) {
+        placement.decision = Placement::replace;
+        return placement;
+    }
+    switch (options.getOverwrite()) {
+    case ZU_OVERWRITE_ALWAYS:
+    case ZU_OVERWRITE_ALWAYS_3:
+        placement.decision = Placement::replace;
+        return placement;
+    case ZU_OVERWRITE_ASK_6: // while adding: both stay, the new one under a numbered name
+        incrementFileName(folder, stat, options.getNameConvert());
+        return placement;
+    case ZU_OVERWRITE_ASK:
+        if (ZuPtr<ZuItemFilterListener> const listener = context ? context->getFilterListener() : nullptr)
+            return askListener(*listener, stat, placement, options);
+        break;
+    default:
+        break;
+    }
+    placement.decision = Placement::keep;
+    return placement;
+}
+
+DelayArchive::Placement DelayArchive::askListener(ZuItemFilterListener& listener, ZuStat& stat, Placement placement,
+                                                  ZuItemOptions& options)
+{
+    while (placement.existing) {
+        ZuStat existingStat;
+        placement.existing->getStat(existingStat, 0, nullptr);
+        ZuString fullName;
+        placement.existing->getFullName(fullName, nullptr, true);
+        ZuString newName;
+        switch (listener.resolveConflict(this, fullName, existingStat, stat, ZuItemFilterListener::adding, newName)) {
+        case ZuItemFilterListener::accept:
+            while (newName.endsWith(L'/'))
+                newName.truncate(newName.length() - 1);
+            if (newName.empty()) {
+                placement.decision = Placement::replace;
+                return placement;
+            }
+            stat.setName(newName);
+            placement.folder = &rootFolder_;
+            placement.existing = rootFolder_.findItem(newName, ZuItemFlag::any);
+            break;
+        case ZuItemFilterListener::cancel:
+            throw ZuException(ZuStatus::cancelled);
+        case ZuItemFilterListener::numberedName:
+            incrementFileName(placement.folder, stat, options.getNameConvert());
+            placement.existing = nullptr;
+            break;
+        default:
+            placement.decision = Placement::keep;
+            return placement;
+        }
+    }
+    placement.decision = Placement::create;
+    return placement;
+}
+
+ZuArchiveItem* DelayArchive::newItem(ArchiveContext* context, ZuStat& stat, ZuDataLink* link, ZuArchiveFolder* folder,
+                                     ZuItemOptions& options, unsigned int flags)
+{
+    unsigned short const optionFlags = options.getOptionFlags();
+    if (optionFlags & ZuItemOption::lowerCase)
+        stat.getName().toLower();
+    else if (optionFlags & ZuItemOption::upperCase)
+        stat.getName().toUpper();
+
+    ZuArchiveFolder* target = interfaceOf<ArchiveFolder>(folder);
+    if (!target)
+        target = &rootFolder_;
+    if (stat.isFolder()) {
+        ZuArchiveItem* const there = target->findItem(stat.getName(), ZuItemFlag::any);
+        bool const reuses = (flags & ZuAddFlag::reuseFolder) || options.getProcessMode() != ZU_PROCESS_ALL;
+        if (there && (there->getFlags() & ZuItemFlag::folder) && reuses)
+            return there;
+    }
+    stat.setAttributes(storedAttributes(stat, &options));
+
+    Placement const placement = placeItem(context, stat, target, options);
+    if (placement.decision == Placement::keep)
+        return nullptr;
+    if (placement.decision == Placement::create)
+        return createItem(stat, link, placement.folder, options);
+    // What is replaced keeps its name.
+    ZuStat unnamed = stat;
+    unnamed.setUsageMask(0, ZuStatField::name);
+    return modifyItem(context, placement.existing, &unnamed, placement.folder, link, &options);
+}
+
+void DelayArchive::encryptAsDirectory(DelayArchiveItem& item) const
+{
+    unsigned int keyBits = 0, flags = 0;
+    if (ZU_ENCRYPT_METHOD const method = getDirectoryEncryption(&keyBits, &flags); method != ZU_ENCRYPT_NONE)
+        item.setEncryptMethod(method, keyBits, flags);
+}
+
+ZuArchiveItem* DelayArchive::createItem(ZuStat const& stat, ZuDataLink* link, ZuArchiveFolder* folder,
+                                        ZuItemOptions& options)
+{
+    constexpr unsigned short nameAndAttributes = ZuStatField::name | ZuStatField::attributes;
+
+    ZuPtr<DelayArchiveItem> const item = DelayArchiveItem::create(stat);
+    item->setDataLink(link);
+    item->setOptions(&options);
+    encryptAsDirectory(*item);
+    if (!stat.isFolder())
+        item->setFlags(ZuItemFlag::file, 0);
+    else if (stat.getUsageMask() == nameAndAttributes || !(options.getOptionFlags() & ZuItemOption::storeFolders))
+        item->setFlags(ZuItemFlag::folder | ZuItemFlag::virtualFolder | ZuItemFlag::unchanged, ZuItemFlag::added);
+    else
+        item->setFlags(ZuItemFlag::folder, 0);
+    return interfaceOf<ArchiveFolder>(folder)->addItem(item, ZuAddItem::asIs);
+}
+
+// A file becomes a folder, or a folder with all that is in it a file.
+ZuArchiveItem* DelayArchive::changeKind(ZuArchiveItem* item, ZuStat& stat)
+{
+    auto* const parent = interfaceOf<ArchiveFolder>(item->getParentFolder());
+    if (!parent)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuString const name = item->getName();
+    if (stat.isFolder()) {
+        ZuPtr<ArchiveFolderItem> const entry = ArchiveFolderItem::create(name, -1);
+        parent->removeItem(item);
+        return parent->insertFolder(entry, 0);
+    }
+    ZuPtr<DelayArchiveItem> const file = DelayArchiveItem::create(stat);
+    file->setName(name);
+    file->setFlags(ZuItemFlag::file, 0);
+    parent->removeFolder(interfaceOf<ZuArchiveFolderItem>(item));
+    return parent->insertItem(file, 0);
+}
+
+ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext* context, ZuArchiveItem* item, ZuStat* stat,
+                                        ZuArchiveFolder* folder, ZuDataLink* link, ZuItemOptions* options)
+{
+    constexpr unsigned short changesData =
+        ZuItemOption::encryptCopies | ZuItemOption::compressCopies | ZuItemOption::signCopies;
+    // They describe the data, and are wrong for others.
+    constexpr unsigned short dataFields =
+        ZuStatField::size | ZuStatField::device | ZuStatField::linkCount | ZuStatField::linkName;
+
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    requireEditable();
+    unsigned short const fields = stat ? stat->getUsageMask() & ~(ZuStatField::name | (link ? 0 : +dataFields)) : 0;
+    unsigned int const itemFlags = item->getFlags();
+    bool const changesKind = stat && stat->knows(ZuStatField::attributes) &&
+                             (itemFlags & (stat->isFolder() ? ZuItemFlag::file : ZuItemFlag::folder));
+    if (changesKind) {
+        item = changeKind(item, *stat);
+    } else if (stat) {
+        if (stat->knows(ZuStatField::name)) {
+            if (stat->getName().empty())
+                throw ZuException(ZuStatus::missingName);
+            ZuItemCollection* const start = folder ? folder : &rootFolder_;
+            if (start->findItem(stat->getName(), ZuItemFlag::any) != item)
+                item = renameItem(context, item, folder, stat->getName());
+            if (!item)
+                return nullptr;
+        }
+        auto* const entry = interfaceOf<ArchiveFolderItem>(item);
+        if (entry && (itemFlags & ZuItemFlag::virtualFolder)) {
+            ZuPtr<DelayArchiveItem> const real = DelayArchiveItem::create(*stat);
+            real->setName(entry->getName());
+            real->setFlags(ZuItemFlag::folder, 0);
+            entry->convertToReal(real);
+        }
+    }
+    if (!item)
+        return nullptr;
+    // What is left to apply; the caller's record stays as it was.
+    ZuStat changes(nullptr, 0);
+    if (fields) {
+        changes = *stat;
+        changes.setUsageMask(fields);
+    }
+
+    bool const convert = link || (options && (options->getOptionFlags() & changesData)) ||
+                         (archiveType_ != ZU_ARCHIVE_ZIP && fields != 0);
+    if (!convert) {
+        if (auto* const update = interfaceOf<ZuArchiveItemUpdate>(item)) {
+            undelete(update);
+            update->setStat(changes, 0);
+            // The options of stored data are what they were stored with.
+            if (auto* const changed = interfaceOf<DelayArchiveItem>(item); changed && options)
+                changed->setOptions(options);
+        }
+        return item;
+    }
+    DelayArchiveItem* const changed = convertItem(item);
+    if (!changed)
+        return nullptr;
+    if (link) {
+        changed->setDataLink(link);
+        changed->getRecord().setUsageMask(0, dataFields);
+    }
+    undelete(changed);
+    changed->setStat(changes, 0);
+    if (options)
+        changed->setOptions(options);
+    encryptAsDirectory(*changed);
+    return interfaceOf<ArchiveFolderItem>(item) ? item : changed;
+}
+
+DelayArchiveItem* DelayArchive::convertItem(ZuArchiveItem* item)
+{
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (auto* const converted = interfaceOf<DelayArchiveItem>(item))
+        return converted;
+    auto* const parent = interfaceOf<ArchiveFolder>(item->getParentFolder());
+    if (!parent)
+        return nullptr;
+    unsigned int const flags = item->getFlags();
+    ZuStat stat;
+    item->getStat(stat, 0, nullptr);
+    ZuPtr<DelayArchiveItem> const converted = DelayArchiveItem::create(stat);
+    if (auto* const entry = interfaceOf<ArchiveFolderItem>(item)) {
+        if (ZuArchiveItemUpdate* const real = entry->getRealItem())
+            converted->setDataLink(DataLinkArchive::create(source_, real));
+        entry->setRealItem(converted);
+    } else {
+        converted->setOriginalDataLink(DataLinkArchive::create(source_, item));
+        parent->removeItem(item);
+        if (!parent->insertItem(converted, 0))
+            throw ZuException(ZuStatus::invalidTarget);
+    }
+    constexpr unsigned int over = ZuItemFlag::deleted | ZuItemFlag::unchanged | ZuItemFlag::virtualFolder;
+    converted->setFlags((flags & ~over) | ZuItemFlag::modified, 0);
+    return converted;
+}
+
+unsigned int DelayArchive::modifyItemFlags(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int set,
+                                           unsigned int clear, bool recurse)
+{
+    constexpr unsigned int callersOwn = 0xF0000000;
+    constexpr unsigned int changeable = ZuItemFlag::deleted | ZuItemFlag::text | ZuItemFlag::renamed |
+                                        ZuItemFlag::clearSourceAttribute | ZuItemFlag::removeSource | callersOwn;
+
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    requireEditable();
+    set &= changeable;
+    clear &= changeable;
+    unsigned int const mask = clear | ((set & ZuItemFlag::deleted) ? ZuItemFlag::unchanged : 0);
+    unsigned int count = 0;
+    auto const change = [&](auto* target) {
+        if ((target->setFlags(set, mask) & states) == 0)
+            target->setFlags(ZuItemFlag::unchanged, 0);
+        ++count;
+    };
+    if (auto* const update = interfaceOf<ZuArchiveItemUpdate>(item))
+        change(update);
+    else if (auto* const entry = interfaceOf<ArchiveFolderItem>(item))
+        change(entry);
+    if (recurse && interfaceOf<ZuArchiveFolderItem>(item)) {
+        ZuPtr<ZuIterator> const items =
+            interfaceOf<ZuArchiveFolder>(item)->itemIterator(ZuItemFlag::any, false, ZU_SORT_NONE, 0);
+        while (ZuArchiveItem* const child = items->next())
+            count += modifyItemFlags(context, child, set, clear, true);
+    }
+    return count;
+}
+
+namespace {
+
+// Whether the way to the path's last component passes through the folder.
+bool leadsThrough(ArchiveFolder& start, wchar_t const* path, ZuArchiveItem* folder)
+{
+    ZuString way;
+    for (unsigned int count = zuFileNameGetPathComponentCount(path); count > 1; --count) {
+        zuFileNameGetPathComponents(way, path, count - 1);
+        if (start.findItem(way, ZuItemFlag::folder) == folder)
+            return true;
+    }
+    return false;
+}
+
+// Whether the folder lies in the entry, or is its own.
+bool isInside(ArchiveFolder* folder, ArchiveFolderItem* entry)
+{
+    while (folder && folder != &entry->getFolder()) {
+        auto* const owner = interfaceOf<ZuArchiveFolderItem>(folder->getOwner());
+        folder = owner ? interfaceOf<ArchiveFolder>(static_cast<ZuArchiveItem*>(owner)->getParentFolder()) : nullptr;
+    }
+    return folder != nullptr;
+}
+
+} // namespace
+
+ZuArchiveItem* DelayArchive::renameItem(ZuArchiveContext*, ZuArchiveItem* item, ZuArchiveFolder* folder,
+                                        wchar_t const* newName)
+{
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (!newName)
+        throw ZuException(ZuStatus::missingName);
+    auto* const parent = interfaceOf<ArchiveFolder>(item->getParentFolder());
+    if (!parent)
+        throw ZuException(ZuStatus::invalidArgument);
+    auto* const given = interfaceOf<ArchiveFolder>(folder);
+    ArchiveFolder& start = given ? *given : rootFolder_;
+    auto* const entry = interfaceOf<ArchiveFolderItem>(item);
+    if (entry && (isInside(&start, entry) || leadsThrough(start, newName, item)))
+        throw ZuException(ZuStatus::invalidTarget);
+
+    ZuString name;
+    ArchiveFolder* const target = start.parsePath(name, newName, true, nullptr, false);
+    if (!target)
+        return nullptr;
+    if (name.empty() || name == L"." || name == L"..")
+        throw ZuException(ZuStatus::missingName);
+    ZuArchiveItem* const there = target->findItemType(name, ZuItemFlag::any | ZuItemFlag::noLinks);
+    if (there && there != item)
+        throw ZuException(ZuStatus::invalidTarget);
+
+    if (entry) {
+        ZuPtr<ArchiveFolderItem> const held = entry;
+        parent->removeFolder(entry);
+        entry->setName(name);
+        entry->setFlags(ZuItemFlag::renamed, 0);
+        return target->insertFolder(entry, 0);
+    }
+    ZuPtr<ZuArchiveItemUpdate> const held = interfaceOf<ZuArchiveItemUpdate>(item);
+    if (!held)
+        return nullptr;
+    parent->removeItem(item);
+    held->setName(name);
+    held->setFlags(ZuItemFlag::renamed, 0);
+    return target->insertItem(held, 0);
+}

@@ -1,0 +1,276 @@
+#include "archive/editable/delay_archive.h"
+#include "archive/editable/replace_archive_file.h"
+#include "archive/extract_archive.h"
+#include "archive/format_extras.h"
+#include "archive/tree/archive_folder_item.h"
+#include "foundation/files/file_stream.h"
+#include "foundation/files/file_system.h"
+
+#include <algorithm>
+
+namespace {
+
+template <class T, std::size_t size>
+bool isOneOf(T value, T const (&list)[size])
+{
+    return std::ranges::find(list, value) != std::end(list);
+}
+
+bool holdsSingleItem(ZU_ARCHIVE_TYPE type)
+{
+    constexpr int types[] = {ZU_ARCHIVE_BZIP2,    ZU_ARCHIVE_GZIP,
+                             ZU_ARCHIVE_UU,       ZU_ARCHIVE_XX,
+                             ZU_ARCHIVE_BINHEX,   18,
+                             ZU_ARCHIVE_COMPRESS, 20};
+    return isOneOf<int>(type, types);
+}
+
+bool isOpenPgpOrTar(ZU_ARCHIVE_TYPE type)
+{
+    return (type >= ZU_ARCHIVE_TAR && type <= ZU_ARCHIVE_TAR_7) || type == ZU_ARCHIVE_OPENPGP;
+}
+
+bool isSingleStream(ZU_ARCHIVE_TYPE type)
+{
+    constexpr ZU_ARCHIVE_TYPE types[] = {ZU_ARCHIVE_BZIP2, ZU_ARCHIVE_GZIP, ZU_ARCHIVE_UU, ZU_ARCHIVE_XX};
+    return isOneOf(type, types);
+}
+
+} // namespace
+
+ZuPtr<DelayArchive> DelayArchive::create(ZuSession* session, ZU_ARCHIVE_TYPE type, ZuExtractArchive* source,
+                                         ZuArchiveOptions* options)
+{
+    auto archive = makeObject<DelayArchive>(session, type, source);
+    archive->load(source);
+    archive->setOptions(options);
+    return archive;
+}
+
+DelayArchive::DelayArchive(ZuSession* session, ZU_ARCHIVE_TYPE type, ZuExtractArchive* source)
+    : source_(source), archiveType_(type), session_(session)
+{
+    rootFolder_.setOwner(this, this);
+}
+
+DelayArchive::~DelayArchive()
+{
+    rootFolder_.removeAll();
+}
+
+void* DelayArchive::getInterface(unsigned int id)
+{
+    if (id == zuInterfaceNumber<ArchiveFolder>)
+        return &rootFolder_;
+    if (id == zuInterfaceNumber<ZuSession> && session_)
+        return session_->getInterface(id);
+    void* const part = partOf<ZuArchiveFolder, ZuArchiveRootFolder, ZuDelayArchive, ZuExtractArchive,
+                              ZuExtractArchiveFile, DelayArchive>(this, id);
+    return part || !source_ ? part : source_->getInterface(id);
+}
+
+void DelayArchive::clear()
+{
+    rootFolder_.removeAll();
+    source_ = nullptr;
+    directory_ = nullptr;
+    comment_.truncate(0);
+}
+
+void DelayArchive::setOptions(ZuArchiveOptions* options)
+{
+    archiveOptions_ = options ? ZuPtr(options) : zuCreateArchiveOptions(archiveType_);
+}
+
+void DelayArchive::load(ZuExtractArchive* source)
+{
+    ZuPtr<ZuExtractArchive> const held = source;
+    clear();
+    source_ = source;
+    archiveFlags_ = ZuArchiveFlag::caseSensitive;
+    delayFlags_ = ZuDelayFlag::editable | ZuDelayFlag::savable | ZuDelayFlag::copyable;
+    archiveName_.truncate(0);
+    archivePath_.truncate(0);
+    archiveFile_.reset();
+    if (source) {
+        directory_ = dynamic_cast<DirectoryProperties*>(interfaceOf<ExtractArchive>(source));
+        archiveFlags_ = source->getArchiveFlags();
+        archiveType_ = source->getArchiveType();
+        comment_ = source->getComment();
+        setOptions(source->getArchiveOptions());
+        itemOptions_ = source->getItemOptions();
+        copyTree(interfaceOf<ZuArchiveFolder>(source), rootFolder_);
+        rememberArchiveFile();
+        if (source->getSegmentCount() >= 2)
+            delayFlags_ &= ~ZuDelayFlag::savable;
+    } else {
+        delayFlags_ &= ~ZuDelayFlag::savable;
+        itemOptions_ = zuCreateItemOptions(archiveType_);
+        if (holdsSingleItem(archiveType_))
+            archiveFlags_ |= ZuArchiveFlag::singleItem;
+    }
+    ZU_ARCHIVE_TYPE const inner = innerArchiveType(archiveType_);
+    if (inner != ZU_ARCHIVE_ZIP && !isOpenPgpOrTar(inner) && !isSingleStream(inner))
+        delayFlags_ &= ~ZuDelayFlag::savable;
+    delaySnapshot_ = delayFlags_;
+}
+
+void DelayArchive::rememberArchiveFile()
+{
+    ZuStat stat;
+    source_->getStat(&stat);
+    archiveName_ = stat.getName();
+    if (archiveName_.empty())
+        return;
+    g_pFileSystem->getFullPathNoResolveLinks(archivePath_, archiveName_);
+    auto* const file = interfaceOf<FileStream>(static_cast<ZuExtractArchive*>(source_));
+    archiveFile_ = file ? FileVersion::ofDescriptor(file->getDescriptor()) : FileVersion::ofPath(archiveName_);
+}
+
+void DelayArchive::copyTree(ZuArchiveFolder* from, ArchiveFolder& to)
+{
+    if (!from)
+        throw ZuException(ZuStatus::invalidArgument);
+    to.setFolderFlags((archiveFlags_ & ZuArchiveFlag::caseSensitive) ? ArchiveFolder::caseSensitive : 0);
+    if (auto* const folder = interfaceOf<ArchiveFolder>(from))
+        to.setFolderFlags(folder->getFolderFlags());
+
+    ZuPtr<ZuIterator> const folders = from->itemIterator(ZuItemFlag::folder, false, ZU_SORT_NONE, 0);
+    while (ZuArchiveItem* const item = folders->next()) {
+        auto* const original = interfaceOf<ArchiveFolderItem>(item);
+        bool const isVirtual = !original || (item->getFlags() & ZuItemFlag::virtualFolder);
+        ZuArchiveItemUpdate* const real = isVirtual ? nullptr : original->getRealItem();
+        if (real)
+            real->setFlags(0, ZuItemFlag::renamed);
+        ZuPtr<ArchiveFolderItem> const entry =
+            real ? ArchiveFolderItem::create(real) : ArchiveFolderItem::create(item->getName(), -1);
+        to.insertFolder(entry, ZuAddItem::append);
+        copyTree(interfaceOf<ZuArchiveFolder>(item), entry->getFolder());
+    }
+
+    ZuPtr<ZuIterator> const files = from->itemIterator(ZuItemFlag::file, false, ZU_SORT_NONE, 0);
+    while (ZuArchiveItem* const item = files->next()) {
+        auto* const update = interfaceOf<ZuArchiveItemUpdate>(item);
+        if (!update)
+            continue;
+        update->setFlags(0, ZuItemFlag::renamed);
+        to.insertItem(update, ZuAddItem::append);
+    }
+}
+
+void DelayArchive::setArchiveFlags(unsigned int flags)
+{
+    archiveFlags_ = zuGetCPUCount() == 1 ? flags & ~ZuArchiveFlag::threaded : flags;
+}
+
+wchar_t const* DelayArchive::getComment()
+{
+    return comment_.empty() && source_ ? source_->getComment() : comment_.str();
+}
+
+unsigned long long DelayArchive::getSize()
+{
+    return sumOfItems(&rootFolder_, &ZuArchiveItem::getSize);
+}
+
+unsigned long long DelayArchive::getCompressSize()
+{
+    unsigned long long const sum = sumOfItems(&rootFolder_, &ZuArchiveItem::getCompressSize);
+    return sum == 0 && (archiveFlags_ & ZuArchiveFlag::solid) && source_ ? source_->getCompressSize() : sum;
+}
+
+unsigned int DelayArchive::getStat(ZuStat* stat)
+{
+    if (source_)
+        return source_->getStat(stat);
+    if (stat)
+        stat->setUsageMask(0);
+    return 0;
+}
+
+unsigned int DelayArchive::getDelayFlags(bool recompute)
+{
+    if (!recompute)
+        return delaySnapshot_;
+    delaySnapshot_ = delayFlags_ | (rootFolder_.isDirty() ? ZuDelayFlag::modified : 0);
+    unsigned int count = 0;
+    ZuPtr<ZuIterator> const items =
+        rootFolder_.itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, ZuItemFlag::deleted | ZuItemFlag::virtualFolder);
+    while (count < 2 && items->next())
+        ++count;
+    ZU_ARCHIVE_TYPE const inner = innerArchiveType(archiveType_);
+    bool const canHoldThem =
+        inner == ZU_ARCHIVE_ZIP || (isOpenPgpOrTar(inner) && count > 0) || (isSingleStream(inner) && count == 1);
+    if (!canHoldThem)
+        delaySnapshot_ &= ~ZuDelayFlag::savable;
+    return delaySnapshot_;
+}
+
+ZU_ENCRYPT_METHOD DelayArchive::getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) const
+{
+    return directory_ ? directory_->getDirectoryEncryption(keyBits, flags) : ZU_ENCRYPT_NONE;
+}
+
+void DelayArchive::requireEditable() const
+{
+    if (!(delayFlags_ & ZuDelayFlag::editable))
+        throw ZuException(ZuStatus::notAllowed);
+}
+
+ZuItemOptions& DelayArchive::optionsOr(ZuItemOptions* options) const
+{
+    if (!options)
+        options = itemOptions_;
+    if (!options)
+        throw ZuException(ZuStatus::emptyObject);
+    return *options;
+}
+
+bool DelayArchive::lock(ZuArchiveContext* context, ZU_EXTRACT_LT type)
+{
+    if (!ownContext(context))
+        throw ZuException(ZuStatus::invalidArgument);
+    std::lock_guard const guard(lockMutex_);
+    if (exclusiveLock_ != 0)
+        return false;
+    if (type == ZU_LOCK_EXCLUSIVE)
+        exclusiveLock_ = 1;
+    else if (source_ && (type == ZU_LOCK_SHARED || type == ZU_LOCK_OWN_STREAM))
+        return source_->lock(context, type);
+    else if (type == ZU_LOCK_SHARED)
+        ++sharedLocks_;
+    else if (type == ZU_LOCK_OWN_STREAM)
+        ++streamLocks_;
+    return true;
+}
+
+bool DelayArchive::unlock(ZuArchiveContext* context, ZU_EXTRACT_LT type)
+{
+    if (!ownContext(context))
+        throw ZuException(ZuStatus::invalidArgument);
+    std::lock_guard const guard(lockMutex_);
+    auto const drop = [](unsigned int& count) { return count != 0 && (--count, true); };
+    switch (type) {
+    case ZU_LOCK_SHARED:
+        return source_ ? source_->unlock(context, type) : drop(sharedLocks_);
+    case ZU_LOCK_OWN_STREAM:
+        return source_ ? source_->unlock(context, type) : drop(streamLocks_);
+    case ZU_LOCK_EXCLUSIVE:
+        return drop(exclusiveLock_);
+    }
+    return true;
+}
+
+unsigned int DelayArchive::queryLockCount(ZU_EXTRACT_LT type)
+{
+    std::lock_guard const guard(lockMutex_);
+    switch (type) {
+    case ZU_LOCK_SHARED:
+        return source_ ? source_->queryLockCount(type) : sharedLocks_;
+    case ZU_LOCK_OWN_STREAM:
+        return source_ ? source_->queryLockCount(type) : streamLocks_;
+    case ZU_LOCK_EXCLUSIVE:
+        return exclusiveLock_;
+    }
+    return 0;
+}

@@ -1,0 +1,89 @@
+#include "archive/editable/delay_archive.h"
+#include "archive/links/file_link.h"
+#include "archive/writer/stored_name.h"
+#include "foundation/files/file_system.h"
+
+namespace {
+
+constexpr unsigned int sourceKept = 5;
+
+// The file or folder that goes, or null.
+DataLinkFile* markedSource(ZuArchiveItem* item)
+{
+    constexpr unsigned int marks = ZuItemFlag::removeSource | ZuItemFlag::deleted;
+    auto* const changed = interfaceOf<DelayArchiveItem>(item);
+    auto* const link = changed ? interfaceOf<DataLinkFile>(changed) : nullptr;
+    return link && (changed->getFlags() & marks) == ZuItemFlag::removeSource && !link->getPath().empty() ? link
+                                                                                                         : nullptr;
+}
+
+// Contents come before their folder, which has to be empty.
+template <class Visit>
+void visitUpwards(ZuArchiveFolder* folder, Visit const& visit)
+{
+    ZuPtr<ZuIterator> const folders = folder->itemIterator(ZuItemFlag::folder, false, ZU_SORT_NONE, 0);
+    while (ZuArchiveItem* const entry = folders->next()) {
+        visitUpwards(interfaceOf<ZuArchiveFolder>(entry), visit);
+        visit(entry);
+    }
+    ZuPtr<ZuIterator> const files = folder->itemIterator(ZuItemFlag::file, false, ZU_SORT_NONE, ZuItemFlag::deleted);
+    while (ZuArchiveItem* const item = files->next())
+        visit(item);
+}
+
+} // namespace
+
+void DelayArchive::saveComplete(ArchiveContext* context, ZuArchiveOptions& options)
+{
+    unsigned long long total = 0;
+    visitUpwards(&rootFolder_, [&](ZuArchiveItem* item) { total += markedSource(item) != nullptr; });
+    if (total == 0)
+        return;
+    auto const end = [&](unsigned int result) {
+        context->notifyProgressEnd(this, nullptr, ZU_PROGRESS_REMOVE_SOURCES, nullptr, result);
+    };
+    try {
+        if (context->notifyProgressBegin(this, nullptr, ZU_PROGRESS_REMOVE_SOURCES, nullptr, total) ==
+            ZuStatus::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+        unsigned long long done = 0;
+        visitUpwards(&rootFolder_, [&](ZuArchiveItem* item) {
+            DataLinkFile* const source = markedSource(item);
+            if (!source)
+                return;
+            context->notifyProgress(this, item, ZU_PROGRESS_REMOVE_SOURCES, source->getPath(), ++done, total);
+            saveCompleteDeleteSource(context, item, source->getPath(), options.getFileWipe());
+        });
+        end(0);
+    } catch (ZuException const& failure) {
+        end(failure.getStatus());
+        // The archive is saved: files that are still there are no failure of that.
+        if (failure.getStatus() == ZuStatus::cancelled)
+            throw;
+    } catch (...) {
+        end(ZuStatus::foreignException);
+        throw;
+    }
+}
+
+void DelayArchive::saveCompleteDeleteSource(ArchiveContext* context, ZuArchiveItem* item, wchar_t const* path,
+                                            ZU_FILE_WIPE wipeMode)
+{
+    unsigned int result = 0;
+    try {
+        bool gone = false;
+        if (item->getFlags() & ZuItemFlag::folder)
+            gone = g_pFileSystem->deleteFolder(path, false);
+        else if (!isArchiveFile(path)) // which a link may have brought in under another name
+            gone = wipeMode == ZU_WIPE_NONE ? g_pFileSystem->deleteFile(path)
+                                            : zuFileWipe(context, this, item, path, wipeMode);
+        result = gone ? 0 : sourceKept;
+    } catch (ZuException const& failure) {
+        if (endsTheArchive(failure.getStatus()))
+            throw;
+        result = failure.getStatus();
+    }
+    if (result != 0 &&
+        context->notifyProgressResult(this, item, ZU_PROGRESS_NOT_REMOVED, path, result) == ZuStatus::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+}

@@ -1,0 +1,426 @@
+#include "archive/editable/delay_archive.h"
+#include "archive/editable/replace_archive_file.h"
+#include "archive/extract/current_sfx_engine.h"
+#include "archive/extract_archive.h"
+#include "archive/factory/archive_streams.h"
+#include "archive/format_extras.h"
+#include "foundation/files/current_umask.h"
+#include "foundation/files/file_stream.h"
+#include "foundation/files/file_system.h"
+
+#include <Brimcore/archive/archive_factories.h>
+#include <Brimcore/crypto/crypto_method.h>
+
+#include <algorithm>
+
+namespace {
+
+// An archive that is being written: unless it is finished, nothing of it stays.
+class Unfinished {
+public:
+    // path is that of a compound archive, whose writer leaves the file behind.
+    Unfinished(ArchiveContext* context, ZuCreateArchive* writer, wchar_t const* path = nullptr)
+        : context_(context), writer_(writer), path_(path)
+    {
+        if (!writer)
+            throw ZuException(ZuStatus::missingObject);
+    }
+    ~Unfinished()
+    {
+        if (!writer_)
+            return;
+        try {
+            writer_->abort(context_);
+        } catch (...) {
+            // What made the save fail is on its way to the caller already.
+        }
+        if (path_)
+            g_pFileSystem->deleteFile(path_);
+    }
+    Unfinished(Unfinished const&) = delete;
+    Unfinished& operator=(Unfinished const&) = delete;
+
+    void finish() { writer_ = nullptr; }
+
+private:
+    ArchiveContext* context_;
+    ZuPtr<ZuCreateArchive> writer_;
+    wchar_t const* path_;
+};
+
+// The new archive until it takes the old one's place.
+class TemporaryFile {
+public:
+    explicit TemporaryFile(wchar_t const* folder)
+    {
+        std::FILE* file = nullptr;
+        if (unsigned int const status = g_pFileSystem->getTempFile(&file, name_, folder, 0))
+            throw ZuFileException(status, folder, 0);
+        g_pFileSystem->closeFile(file);
+    }
+    ~TemporaryFile() { g_pFileSystem->deleteFile(name_); }
+    TemporaryFile(TemporaryFile const&) = delete;
+    TemporaryFile& operator=(TemporaryFile const&) = delete;
+
+    wchar_t const* name() const { return name_; }
+
+private:
+    ZuString name_;
+};
+
+// The old archive's program goes in front of the new one. It is read from the old file, so later saves can't use it.
+class KeptProgram {
+public:
+    KeptProgram(DelayArchive& archive, ArchiveOptions& options)
+    {
+        if (!(options.getFlags() & ZuArchiveOption::keepSelfExtractor) ||
+            !(archive.getArchiveFlags() & ZuArchiveFlag::selfExtractor) || options.getSfxEngine())
+            return;
+        if (ZuPtr<ZuStream> const program = archive.getSfxStream()) {
+            options.setSfxEngine(makeObject<CurrentSfxEngine>(program), nullptr);
+            options_ = &options;
+        }
+    }
+    ~KeptProgram()
+    {
+        if (options_)
+            options_->setSfxEngine(nullptr, nullptr);
+    }
+    KeptProgram(KeptProgram const&) = delete;
+    KeptProgram& operator=(KeptProgram const&) = delete;
+
+private:
+    ZuPtr<ArchiveOptions> options_;
+};
+
+ZuPtr<ArchiveContext> contextOr(ZuArchiveContext* context, ZuSession* session)
+{
+    ArchiveContext* const own = ownContext(context);
+    return own ? ZuPtr(own) : ArchiveContext::create(session);
+}
+
+void closeStream(ZuExtractArchive* archive)
+{
+    if (auto* const reader = interfaceOf<ExtractArchive>(archive))
+        reader->closeStream();
+}
+
+} // namespace
+
+ZuPtr<ArchiveOptions> DelayArchive::validateOptions(ZuArchiveOptions* options)
+{
+    ZuPtr<ArchiveOptions> used;
+    if (options)
+        used = ArchiveOptions::create(options);
+    else if (auto* const own = interfaceOf<ArchiveOptions>(static_cast<ZuArchiveOptions*>(archiveOptions_)))
+        used = own;
+    else
+        used = ArchiveOptions::create(archiveOptions_);
+    if (archiveFlags_ & ZuArchiveFlag::threaded)
+        used->setThreadLimit(std::min(zuGetCPUCount(), used->getThreadLimit()));
+    return used;
+}
+
+// The writer finds the method, and with it the key, in the context.
+void DelayArchive::carryDirectoryMethod(ArchiveContext& context, ArchiveOptions& options, ZU_ARCHIVE_TYPE type)
+{
+    context.setObject(ContextObject::centralMethod, nullptr);
+    bool const keeps = type == ZU_ARCHIVE_ZIP && !(options.getFlags() & ZuArchiveOption::newDirectoryKey);
+    if (ZuCryptoMethod* const method = keeps && directory_ ? directory_->getCentralMethod() : nullptr)
+        context.setObject(ContextObject::centralMethod, method);
+}
+
+void DelayArchive::saveBegin(ArchiveContext* context, wchar_t const* name, ZuArchiveOptions& options)
+{
+    itemsDone_ = 0;
+    itemsTotal_ = rootFolder_.itemCount(ZuItemFlag::any, true) + 1;
+    if (context->notifyProgressBegin(this, nullptr, ZU_PROGRESS_SAVE, name, itemsTotal_) == ZuStatus::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+    if (options.getItemLimit() < itemsTotal_)
+        throw ZuException(ZuStatus::tooManyItems);
+}
+
+unsigned int DelayArchive::saveIncrement(ArchiveContext* context, ZuArchiveItem* item)
+{
+    return context->notifyProgress(this, item, ZU_PROGRESS_SAVE, nullptr, ++itemsDone_, itemsTotal_);
+}
+
+void DelayArchive::saveEnd(ArchiveContext* context, unsigned int result)
+{
+    if (result == 0)
+        saveIncrement(context, nullptr);
+    context->notifyProgressEnd(this, nullptr, ZU_PROGRESS_SAVE, nullptr, result);
+}
+
+template <class Write>
+void DelayArchive::reported(ArchiveContext* context, wchar_t const* name, ZuArchiveOptions& options, Write const& write)
+{
+    try {
+        saveBegin(context, name, options);
+        write();
+    } catch (ZuException const& failure) {
+        saveEnd(context, failure.getStatus());
+        throw;
+    } catch (...) {
+        saveEnd(context, ZuStatus::foreignException);
+        throw;
+    }
+    saveEnd(context, 0);
+}
+
+ZuStat DelayArchive::getTargetArchiveStat(ZuStat const* stat, ZuArchiveOptions& options)
+{
+    constexpr unsigned int newFile = 0666U, executable = 0111;
+    constexpr unsigned short dates = ZuStatField::accessDate | ZuStatField::modifyDate | ZuStatField::createDate;
+
+    ZuStat target = stat ? *stat : ZuStat(nullptr, 0);
+    unsigned int mode = stat ? target.getMode() : newFile;
+    if (options.getSfxEngine())
+        mode |= executable;
+    if (!stat)
+        mode &= ~currentUmask();
+    target.setAttributes((target.getAttributes() & 0xFFFF) | mode << 16);
+    target.setUsageMask(0, dates);
+
+    ZU_ARCHIVE_DATE const wanted = options.getArchiveDate();
+    if (wanted == ZU_ARCHIVE_DATE_KEPT && source_) {
+        ZuStat old;
+        source_->getStat(&old);
+        old.setUsageMask(old.getUsageMask() & dates);
+        target.copy(old);
+    } else if (wanted == ZU_ARCHIVE_DATE_NEWEST || wanted == ZU_ARCHIVE_DATE_OLDEST) {
+        ZuDate found;
+        ZuPtr<ZuIterator> const files = rootFolder_.itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, 0);
+        while (ZuArchiveItem* const item = files->next()) {
+            ZuDate const date = item->getDate(ZU_DATE_MODIFY);
+            if (found == ZuDate() || (wanted == ZU_ARCHIVE_DATE_NEWEST ? found < date : date < found))
+                found = date;
+        }
+        if (found != ZuDate()) {
+            for (ZU_DATE_TYPE const type : {ZU_DATE_ACCESS, ZU_DATE_MODIFY, ZU_DATE_CREATE})
+                target.setDate(found, type);
+        }
+    }
+    return target;
+}
+
+// OpenPGP encrypts one file: several are put into a TAR archive first.
+ZU_ARCHIVE_TYPE DelayArchive::typeToWrite(ZU_ARCHIVE_TYPE type, ArchiveOptions& options)
+{
+    bool const single =
+        rootFolder_.itemCount(ZuItemFlag::folder, false) == 0 && rootFolder_.itemCount(ZuItemFlag::file, false) < 2;
+    if (type != ZU_ARCHIVE_OPENPGP || single)
+        return type;
+    if (!comment_.empty())
+        options.outerComment = comment_;
+    return ZU_ARCHIVE_TAR_OPENPGP;
+}
+
+void DelayArchive::passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptions& options)
+{
+    if (writer->getArchiveType() != ZU_ARCHIVE_ZIP)
+        return;
+    if (options.getEncryptMethod(nullptr, nullptr) != ZU_ENCRYPT_NONE) {
+        // What was readable before must not stay so under hidden names.
+        auto const encrypt = [](ZuItemOptions& item) {
+            item.setOptionFlags(item.getOptionFlags() | ZuItemOption::encryptCopies);
+        };
+        if (getDirectoryEncryption(nullptr, nullptr) == ZU_ENCRYPT_NONE)
+            encrypt(*writer->getItemOptions());
+        ZuPtr<ZuIterator> const files =
+            rootFolder_.itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, ZuItemFlag::unchanged | ZuItemFlag::deleted);
+        while (ZuArchiveItem* const item = files->next()) {
+            if (auto* const changed = interfaceOf<DelayArchiveItem>(item))
+                encrypt(changed->getOptions());
+        }
+    }
+    auto* const target = dynamic_cast<TakesCentralExtraData*>(interfaceOf<CreateArchive>(writer));
+    if (std::span<unsigned char const> fields;
+        target && directory_ && !(fields = directory_->getCentralExtraFields()).empty())
+        target->setCentralExtraData(fields.data(), fields.size());
+}
+
+void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options,
+                               ZU_ITEM_SORT sort)
+{
+    auto* const base = interfaceOf<CreateArchive>(writer);
+    if (!base)
+        throw ZuException(ZuStatus::invalidArgument);
+    passDirectoryProperties(writer, options);
+    writer->setComment(comment_);
+    if ((archiveFlags_ & ZuArchiveFlag::threaded) && writer->getInterface(zuInterfaceNumber<ZipCreateArchive>))
+        saveTreeMT(context, base, options.getThreadLimit());
+    else if (sort == ZU_SORT_NONE)
+        saveTree(context, base, nullptr, nullptr);
+    else
+        saveTreeSort(context, base, sort);
+}
+
+bool DelayArchive::isArchiveFile(wchar_t const* path) const
+{
+    std::optional<FileVersion> const file = FileVersion::ofPath(path);
+    return file && archiveFile_ && file->isSameFile(*archiveFile_);
+}
+
+void DelayArchive::save(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat, ZuArchiveOptions* options,
+                        ZuItemOptions*, ZU_ITEM_SORT sort)
+{
+    ZuString const target = name ? name : archiveName_.str();
+    if (target.empty())
+        throw ZuException(ZuStatus::missingName);
+    ZuString fullPath;
+    g_pFileSystem->getFullPath(fullPath, target);
+    ZuPtr<ArchiveContext> const own = contextOr(context, session_);
+    ZuPtr<ArchiveOptions> const used = validateOptions(options);
+    KeptProgram const program(*this, *used);
+    carryDirectoryMethod(*own, *used, archiveType_);
+    if (source_ && archiveType_ == ZU_ARCHIVE_ZIP && !rootFolder_.isDirty()) {
+        used->setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
+        used->setCompressMethodID(ZU_METHOD_STORE, 0, 0);
+    }
+    // Under another name, too: writing would destroy what is read at the same time.
+    bool const inPlace = (!archiveName_.empty() && fullPath == archiveName_) || isArchiveFile(fullPath);
+    reported(own, target, *used, [&] {
+        if (inPlace)
+            saveInPlace(own, fullPath, stat, *used, sort);
+        else
+            saveElsewhere(own, target, fullPath, stat, *used, sort);
+    });
+}
+
+void DelayArchive::saveInPlace(ArchiveContext* context, wchar_t const* path, ZuStat const* stat,
+                               ArchiveOptions& options, ZU_ITEM_SORT sort)
+{
+    if (!(delayFlags_ & ZuDelayFlag::savable))
+        throw ZuException(ZuStatus::notAllowed);
+    // Entries that could not be listed would be gone.
+    auto* const reader = interfaceOf<ExtractArchive>(static_cast<ZuExtractArchive*>(source_));
+    if (unsigned int const status = reader ? reader->getLoadStatus() : 0)
+        throw ZuException(status);
+    auto const isUnchanged = [&] { return archiveFile_ && FileVersion::ofPath(path) == archiveFile_; };
+    if (!isUnchanged())
+        throw ZuException(ZuStatus::archiveFileChanged, path);
+
+    options.setSegmentSize(0);
+    ZuStat oldStat;
+    if (!stat) {
+        getStat(&oldStat);
+        stat = &oldStat;
+    }
+    ZuStat target = getTargetArchiveStat(stat, options);
+    target.setName(path);
+    ZU_ARCHIVE_TYPE const type = typeToWrite(archiveType_, options);
+    TemporaryFile const file(options.getTempPath());
+    ZuPtr<ZuCreateArchiveFile> const writer =
+        zuCreateArchiveFileEx(session_, context, file.name(), type, &target, &options, archiveFlags_);
+    Unfinished unfinished(context, writer);
+    replacing_ = true;
+    saveArchive(context, writer, options, sort);
+    ZuPtr<ZuExtractArchive> archive = writer->saveFile(context, 0);
+    closeStream(archive);
+    replaceArchiveFile(context, this, path, file.name(), &target, options.getFileWipe(), isUnchanged);
+    unfinished.finish();
+    archiveFile_ = FileVersion::ofPath(path);
+    if (archive) {
+        archive = reopened(context, archive, path, type, options);
+        closeStream(source_);
+    }
+    finishSave(context, archive, options);
+}
+
+// The reader that came with the new archive, on the file under its final name.
+ZuPtr<ZuExtractArchive> DelayArchive::reopened(ArchiveContext* context, ZuExtractArchive* archive, wchar_t const* path,
+                                               ZU_ARCHIVE_TYPE type, ArchiveOptions& options)
+{
+    unsigned int const share = (options.getFlags() & ZuArchiveOption::exclusive) ? 0 : 1;
+    ZuPtr<FileStream> const file =
+        FileStream::create(path, ZuFileAccess::read, share, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
+    // Decrypting it takes more than a stream.
+    if (outerArchiveType(type) == ZU_ARCHIVE_OPENPGP)
+        return zuOpenArchiveStream(session_, context, file, type, &options);
+    auto* const reader = interfaceOf<ExtractArchive>(archive);
+    if (ZuPtr<ZuStream> const stream = reader ? unwrapArchive(session_, file, type) : ZuPtr<ZuStream>())
+        reader->initializeStream(stream);
+    return archive;
+}
+
+void DelayArchive::saveElsewhere(ArchiveContext* context, wchar_t const* name, wchar_t const* fullPath,
+                                 ZuStat const* stat, ArchiveOptions& options, ZU_ITEM_SORT sort)
+{
+    if (!(delayFlags_ & ZuDelayFlag::copyable))
+        throw ZuException(ZuStatus::notAllowed);
+    ZuStat target = getTargetArchiveStat(stat, options);
+    target.setName(fullPath);
+    ZuPtr<ZuExtractArchive> const archive =
+        writeFile(context, name, typeToWrite(archiveType_, options), target, options, sort);
+    archiveName_ = name;
+    archiveFile_ = FileVersion::ofPath(name);
+    finishSave(context, archive, options);
+}
+
+ZuPtr<ZuExtractArchive> DelayArchive::writeFile(ArchiveContext* context, wchar_t const* name, ZU_ARCHIVE_TYPE type,
+                                                ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort)
+{
+    ZuPtr<ZuCreateArchiveFile> const writer =
+        zuCreateArchiveFileEx(session_, context, name, type, &stat, &options, archiveFlags_);
+    Unfinished unfinished(context, writer, outerArchiveType(type) != 0 ? name : nullptr);
+    replacing_ = false;
+    saveArchive(context, writer, options, sort);
+    ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
+    unfinished.finish();
+    return archive;
+}
+
+void DelayArchive::finishSave(ArchiveContext* context, ZuExtractArchive* archive, ArchiveOptions& options)
+{
+    saveComplete(context, options);
+    setOptions(&options);
+    if (archive)
+        load(archive);
+}
+
+ZuPtr<ZuDelayArchive> DelayArchive::saveCopy(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat,
+                                             ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options, ZuItemOptions*,
+                                             ZU_ITEM_SORT sort)
+{
+    if (!name)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (!(delayFlags_ & ZuDelayFlag::copyable) || isArchiveFile(name))
+        throw ZuException(ZuStatus::notAllowed);
+    ZuPtr<ArchiveContext> const own = contextOr(context, session_);
+    ZuPtr<ArchiveOptions> const used = validateOptions(options);
+    carryDirectoryMethod(*own, *used, type);
+    ZuPtr<ZuDelayArchive> copy;
+    reported(own, name, *used, [&] {
+        ZuStat target = getTargetArchiveStat(stat, *used);
+        target.setName(name);
+        if (ZuPtr<ZuExtractArchive> const archive = writeFile(own, name, typeToWrite(type, *used), target, *used, sort))
+            copy = create(session_, type, archive, used);
+    });
+    return copy;
+}
+
+ZuPtr<ZuDelayArchive> DelayArchive::saveCopyStream(ZuArchiveContext* context, ZuStream* stream, ZU_ARCHIVE_TYPE type,
+                                                   ZuArchiveOptions* options, ZuItemOptions*, ZU_ITEM_SORT sort)
+{
+    if (!stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (!(delayFlags_ & ZuDelayFlag::copyable))
+        throw ZuException(ZuStatus::notAllowed);
+    ZuPtr<ArchiveContext> const own = contextOr(context, session_);
+    ZuPtr<ArchiveOptions> const used = validateOptions(options);
+    carryDirectoryMethod(*own, *used, type);
+    ZuPtr<ZuDelayArchive> copy;
+    reported(own, nullptr, *used, [&] {
+        ZuPtr<ZuCreateArchive> const writer =
+            zuCreateArchiveStreamEx(session_, own, stream, typeToWrite(type, *used), used, archiveFlags_);
+        Unfinished unfinished(own, writer);
+        replacing_ = false;
+        saveArchive(own, writer, *used, sort);
+        ZuPtr<ZuExtractArchive> const archive = writer->save(own);
+        unfinished.finish();
+        if (archive)
+            copy = create(session_, type, archive, used);
+    });
+    return copy;
+}

@@ -1,0 +1,89 @@
+#include "archive/editable/delay_archive.h"
+#include "archive/worker_threads.h"
+
+namespace {
+
+constexpr unsigned short fullName = 0x1;
+
+bool comesFromDisk(ZuArchiveItem* item)
+{
+    auto* const changed = interfaceOf<DelayArchiveItem>(item);
+    return changed && changed->getLinkType() == ZuDataLink::file;
+}
+
+} // namespace
+
+// The workers compress what comes from the disk, while this thread copies the entries that stay as they are.
+void DelayArchive::saveTreeMT(ArchiveContext* context, CreateArchive* writer, unsigned int threads)
+{
+    saveQueue_.reset();
+    workerFailure_ = nullptr;
+    writer->setInsertFlags(ZuAddItem::asIs);
+    WorkerThreads workers;
+    try {
+        for (unsigned int i = 0; i < threads; ++i)
+            workers.start([=, this] { saveTreeThread(context, writer); });
+
+        ZuPtr<ZuIterator> const folders =
+            rootFolder_.itemIterator(ZuItemFlag::folder, true, ZU_SORT_NONE, ZuItemFlag::deleted);
+        while (ZuArchiveItem* const folder = folders->next()) {
+            ZuStat stat;
+            folder->getStat(stat, fullName, nullptr);
+            if (folder->getFlags() & ZuItemFlag::virtualFolder)
+                stat.setUsageMask(ZuStatField::name);
+            writer->addFolder(context, stat, nullptr, nullptr);
+        }
+
+        ZuPtr<ZuIterator> const files =
+            rootFolder_.itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, ZuItemFlag::deleted);
+        while (ZuArchiveItem* const item = files->next()) {
+            if (comesFromDisk(item))
+                saveQueue_.push(item);
+        }
+        saveQueue_.finish();
+
+        files->reset();
+        while (ZuArchiveItem* const item = saveQueue_.isAborted() ? nullptr : files->next()) {
+            if (!comesFromDisk(item))
+                saveOrLeaveOut(context, writer, item);
+        }
+    } catch (...) {
+        saveQueue_.abort();
+        workers.join();
+        throw;
+    }
+    workers.join();
+    if (workerFailure_)
+        std::rethrow_exception(workerFailure_);
+}
+
+void DelayArchive::saveTreeThread(ArchiveContext* context, CreateArchive* writer)
+{
+    ZuArchiveItem* item = nullptr;
+    while (saveQueue_.pop(item)) {
+        try {
+            saveOrLeaveOut(context, writer, item);
+            if (saveIncrement(context, item) == ZuStatus::cancelled)
+                throw ZuException(ZuStatus::cancelled);
+        } catch (...) {
+            saveQueue_.abort();
+            std::lock_guard const lock(workerMutex_);
+            if (!workerFailure_)
+                workerFailure_ = std::current_exception();
+            return;
+        }
+    }
+}
+
+void DelayArchive::saveOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item)
+{
+    ZuStat stat;
+    item->getStat(stat, fullName, nullptr);
+    try {
+        saveFile(context, writer, item, nullptr, &stat);
+    } catch (ZuException const& failure) {
+        if (endsTheSave(item, failure.getStatus()))
+            throw;
+        keepSources(item);
+    }
+}

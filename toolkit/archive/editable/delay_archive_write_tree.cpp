@@ -1,0 +1,283 @@
+#include "archive/editable/delay_archive.h"
+#include "archive/links/file_link.h"
+#include "archive/tree/archive_folder_item.h"
+#include "archive/writer/stored_name.h"
+
+#include <Brimcore/archive/items/alternate_streams.h>
+
+namespace {
+
+constexpr unsigned int sourceFlags = ZuItemFlag::clearSourceAttribute | ZuItemFlag::removeSource;
+
+// Whether the old archive holds the item's data, or those of anything below it.
+bool isInOldArchive(ZuArchiveItem* item)
+{
+    constexpr unsigned int old = ZuItemFlag::unchanged | ZuItemFlag::modified;
+    constexpr unsigned int others = ZuItemFlag::deleted | ZuItemFlag::virtualFolder;
+    unsigned int const flags = item->getFlags();
+    if ((flags & old) && !(flags & others))
+        return true;
+    auto* const contents = interfaceOf<ZuArchiveFolderItem>(item) ? interfaceOf<ZuArchiveFolder>(item) : nullptr;
+    return contents && contents->itemIterator(ZuItemFlag::any | old, true, ZU_SORT_NONE, others)->hasNext();
+}
+
+bool isOpenPgp(ZuArchiveItem* item)
+{
+    ZuArchiveRootFolder* const archive = item->getArchive();
+    return archive && archive->getArchiveType() == ZU_ARCHIVE_OPENPGP;
+}
+
+ZuStat nameOnly(wchar_t const* name)
+{
+    return ZuStat(name, ZuStatField::name);
+}
+
+} // namespace
+
+// What isn't in the new archive must stay where it came from.
+void DelayArchive::keepSources(ZuArchiveItem* item)
+{
+    if (auto* const changed = interfaceOf<DelayArchiveItem>(item))
+        changed->setFlags(0, sourceFlags);
+    if (!interfaceOf<ZuArchiveFolderItem>(item))
+        return;
+    ZuPtr<ZuIterator> const items =
+        interfaceOf<ZuArchiveFolder>(item)->itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, 0);
+    while (ZuArchiveItem* const below = items->next()) {
+        if (auto* const changed = interfaceOf<DelayArchiveItem>(below))
+            changed->setFlags(0, sourceFlags);
+    }
+}
+
+bool DelayArchive::endsTheSave(ZuArchiveItem* item, unsigned int status)
+{
+    return endsTheArchive(status) || (replacing_ && isInOldArchive(item)) ||
+           (archiveType_ == ZU_ARCHIVE_OPENPGP && isOpenPgp(item));
+}
+
+// Writes one entry between its reports. False when it was left out, which only new entries can be.
+template <class Write>
+bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size, Write const& write)
+{
+    ZuString name;
+    item->getFullName(name, nullptr, true);
+    unsigned int result = 0;
+    try {
+        if (context->notifyProgressBegin(this, item, ZU_PROGRESS_SAVE_ITEM, name, size) == ZuStatus::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+        result = write();
+    } catch (ZuException const& failure) {
+        result = failure.getStatus();
+        keepSources(item);
+        if (endsTheSave(item, result)) {
+            context->notifyProgressEnd(this, item, ZU_PROGRESS_SAVE_ITEM, name, result);
+            throw;
+        }
+    } catch (...) {
+        context->notifyProgressEnd(this, item, ZU_PROGRESS_SAVE_ITEM, name, ZuStatus::foreignException);
+        throw;
+    }
+    context->notifyProgressEnd(this, item, ZU_PROGRESS_SAVE_ITEM, name, result);
+    if (saveIncrement(context, item) == ZuStatus::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+    return result == 0;
+}
+
+void DelayArchive::saveTree(ArchiveContext* context, CreateArchive* writer, ZuArchiveFolder* sourceFolder,
+                            ZuArchiveFolder* targetFolder)
+{
+    if (!writer || !context)
+        throw ZuException(ZuStatus::invalidArgument);
+    // The entries come as they stand in a tree: in order, and none twice.
+    if (!sourceFolder && !targetFolder)
+        writer->setInsertFlags(ZuAddItem::append | ZuAddItem::asIs);
+    ZuArchiveFolder* const from = sourceFolder ? sourceFolder : &rootFolder_;
+
+    ZuPtr<ZuIterator> const folders = from->itemIterator(ZuItemFlag::folder, false, ZU_SORT_NONE, 0);
+    while (ZuArchiveItem* const entry = folders->next()) {
+        auto* const contents = interfaceOf<ZuArchiveFolder>(entry);
+        bool const deleted = entry->getFlags() & ZuItemFlag::deleted;
+        if (deleted && !contents->itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, ZuItemFlag::deleted)->hasNext())
+            continue;
+        ZuArchiveFolder* written = nullptr;
+        bool const saved = saveEntry(context, entry, 0, [&] {
+            written = interfaceOf<ZuArchiveFolder>(saveFolder(context, writer, entry, targetFolder));
+            // Its contents would land beside it.
+            if (!written)
+                throw ZuException(ZuStatus::emptyObject);
+            return 0;
+        });
+        if (saved)
+            saveTree(context, writer, contents, written);
+    }
+
+    constexpr unsigned int files = ZuItemFlag::file | ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
+    ZuPtr<ZuIterator> const items = from->itemIterator(files, false, ZU_SORT_NONE, ZuItemFlag::deleted);
+    while (ZuArchiveItem* const item = items->next())
+        saveEntry(context, item, item->getSize(),
+                  [&] { return saveFile(context, writer, item, targetFolder, nullptr); });
+}
+
+ZuArchiveItem* DelayArchive::saveFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry,
+                                        ZuArchiveFolder* targetFolder)
+{
+    unsigned int const flags = entry->getFlags();
+    if (flags & (ZuItemFlag::virtualFolder | ZuItemFlag::deleted)) {
+        ZuStat stat = nameOnly(entry->getName());
+        return writer->addFolder(context, stat, targetFolder, nullptr);
+    }
+    auto* const folder = interfaceOf<ArchiveFolderItem>(entry);
+    ZuArchiveItemUpdate* const real = folder ? folder->getRealItem() : nullptr;
+    if ((flags & ZuItemFlag::unchanged) && real)
+        return writer->addExistingItem(context, source_, real, targetFolder, nullptr, nullptr);
+    ZuStat stat;
+    entry->getStat(stat, 0, nullptr);
+    return writer->addFolder(context, stat, targetFolder, nullptr);
+}
+
+unsigned int DelayArchive::saveFile(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item,
+                                    ZuArchiveFolder* folder, ZuStat* stat)
+{
+    if (item->getFlags() & ZuItemFlag::unchanged) {
+        if (!writer->addExistingItem(context, source_, item, folder, stat, nullptr))
+            throw ZuException(ZuStatus::emptyObject);
+        return 0;
+    }
+    auto* const changed = interfaceOf<DelayArchiveItem>(item);
+    if (!changed)
+        throw ZuException(ZuStatus::emptyObject);
+    ZuArchiveItem* written = nullptr;
+    unsigned int const result = saveDelayItem(context, changed, writer, folder, stat, &written);
+    if (result == ZuStatus::cancelled || (result != 0 && endsTheSave(item, result)))
+        throw ZuException(result);
+    return result;
+}
+
+void DelayArchive::saveTreeSort(ArchiveContext* context, CreateArchive* writer, ZU_ITEM_SORT sort)
+{
+    constexpr unsigned short fullName = 0x1;
+    constexpr unsigned int entries = ZuItemFlag::any | ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
+
+    if (!writer || !context)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuPtr<ZuIterator> const items = rootFolder_.itemIterator(entries, true, sort, ZuItemFlag::deleted);
+    while (ZuArchiveItem* const item = items->next()) {
+        unsigned int const flags = item->getFlags();
+        saveEntry(context, item, item->getSize(), [&]() -> unsigned int {
+            ZuStat stat;
+            item->getStat(stat, fullName, nullptr);
+            if (!(flags & ZuItemFlag::folder))
+                return saveFile(context, writer, item, nullptr, &stat);
+            if (flags & ZuItemFlag::virtualFolder)
+                stat.setUsageMask(ZuStatField::name);
+            if ((flags & ZuItemFlag::unchanged) && !(flags & ZuItemFlag::virtualFolder))
+                writer->addExistingItem(context, source_, item, nullptr, &stat, nullptr);
+            else
+                writer->addFolder(context, stat, nullptr, nullptr);
+            return 0;
+        });
+    }
+}
+
+namespace {
+
+// Brings the item's options in line with what became of it in the new archive.
+void takeOver(DelayArchiveItem& item, ZuArchiveItem& written)
+{
+    unsigned int const flags = written.getFlags();
+    if (!(flags & ZuItemFlag::encrypted))
+        item.getOptions().setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
+    if (!(flags & ZuItemFlag::authenticated))
+        item.getOptions().dropCopy();
+}
+
+void copyAlternateStreams(ArchiveContext* context, DelayArchiveItem& item, CreateArchive* writer,
+                          ZuArchiveItem& written)
+{
+    ZuDataLink* const original = item.getOriginalDataLink();
+    if (!original || !(item.getFlags() & ZuItemFlag::alternateStreams) ||
+        (written.getFlags() & ZuItemFlag::alternateStreams))
+        return;
+    auto* const archive = interfaceOf<ZuExtractArchive>(original);
+    auto* const source = interfaceOf<ZuArchiveItem>(original);
+    if (archive && source)
+        zuAltStreamAddExisting(context, writer, &written, archive, source, &item.getOptions());
+}
+
+} // namespace
+
+unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
+                                         ZuArchiveFolder* folder, ZuStat* stat, ZuArchiveItem** out)
+{
+    constexpr unsigned int states = ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
+
+    *out = nullptr;
+    ZuStat record = stat ? *stat : item->getRecord();
+    DelayItemOptions& options = item->getOptions();
+    ZuDataLink* const link = item->getDataLink();
+    if (!link) {
+        if (item->getFlags() & ZuItemFlag::folder)
+            *out = writer->addFolder(context, record, folder, &options);
+        return 0;
+    }
+
+    ZuString const name = record.getName();
+    auto* const toFile = interfaceOf<DataLinkEx>(link);
+    unsigned int const result =
+        toFile ? toFile->processLinkEx(context, writer, record, folder, &options, item->getFlags() & states, out)
+               : link->processLink(context, writer, record, folder, &options, out);
+    if (result != 0) {
+        item->setFlags(0, sourceFlags);
+        if (reportSource(context, item, link, result) == ZuStatus::cancelled)
+            return ZuStatus::cancelled;
+        return saveOriginal(context, item, writer, folder, name, result, out);
+    }
+    if (!*out) {
+        item->setFlags(0, sourceFlags);
+        return 0;
+    }
+    copyAlternateStreams(context, *item, writer, **out);
+    takeOver(*item, **out);
+    if (options.getSaveActions() & ZuSaveAction::removeEncryptedSource) {
+        bool const encrypted = (*out)->getFlags() & ZuItemFlag::encrypted;
+        item->setFlags(encrypted ? ZuItemFlag::removeSource : 0, ZuItemFlag::removeSource);
+    }
+    return 0;
+}
+
+unsigned int DelayArchive::reportSource(ArchiveContext* context, DelayArchiveItem* item, ZuDataLink* link,
+                                        unsigned int result)
+{
+    ZuString name;
+    link->getName(name);
+    return context->notifyProgressResult(this, item, ZU_PROGRESS_SOURCE_FAILED, name, result);
+}
+
+// The new data can't be had: the entry stays what it was. Answers failure for an entry that wasn't there before.
+unsigned int DelayArchive::saveOriginal(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
+                                        ZuArchiveFolder* folder, wchar_t const* name, unsigned int failure,
+                                        ZuArchiveItem** out)
+{
+    constexpr unsigned short forCopies = ~0x7FF;
+
+    DelayItemOptions& options = item->getOptions();
+    ZuDataLink* const original = item->getOriginalDataLink();
+    unsigned short const optionFlags = options.getOptionFlags();
+    if (!original || (original == item->getDataLink() && !(optionFlags & forCopies)))
+        return failure;
+    // The new file's size, dates and kind don't fit the old data.
+    ZuStat record;
+    if (auto* const old = interfaceOf<ZuArchiveItem>(original))
+        old->getStat(record, 0, nullptr);
+    else
+        record = item->getRecord();
+    record.setName(name);
+    options.setOptionFlags(optionFlags & ~forCopies);
+    unsigned int const result = original->processLink(context, writer, record, folder, &options, out);
+    options.setOptionFlags(optionFlags);
+    if (result == 0 && *out)
+        takeOver(*item, **out);
+    else if (result != 0 && result != ZuStatus::cancelled)
+        reportSource(context, item, original, result);
+    return result;
+}

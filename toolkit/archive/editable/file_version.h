@@ -1,0 +1,24 @@
+// A file as it was at some moment, to see later whether it has been changed or replaced.
+
+#pragma once
+
+#include <optional>
+#include <sys/stat.h>
+
+struct FileVersion {
+    dev_t device;
+    ino_t serialNumber;
+    off_t size;
+    long long modifiedSeconds;
+    long long modifiedNanoseconds;
+
+    static std::optional<FileVersion> ofPath(wchar_t const* path);
+    static std::optional<FileVersion> ofDescriptor(int descriptor);
+
+    // Also by another name: a hard link, or a second mount.
+    bool isSameFile(FileVersion const& other) const
+    {
+        return device == other.device && serialNumber == other.serialNumber;
+    }
+    bool operator==(FileVersion const&) const = default;
+};

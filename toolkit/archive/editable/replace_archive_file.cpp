@@ -1,0 +1,160 @@
+#include "archive/editable/replace_archive_file.h"
+
+#include "archive/progress_stream.h"
+#include "foundation/files/file_stream.h"
+#include "foundation/files/file_system.h"
+
+#include <Brimcore/foundation/replace_file.h>
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <thread>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+ZuPtr<FileStream> openExisting(wchar_t const* path, unsigned int access, unsigned short flags)
+{
+    unsigned int status = 0;
+    return FileStream::create(path, access, 0, ZuFileDisposition::openExisting, &status, nullptr, flags);
+}
+
+// The old archive, held open until the new one has its name. Then nobody else can find it, and it can be wiped without
+// a name that might stay behind.
+class OldArchive {
+public:
+    OldArchive(wchar_t const* path, ZU_FILE_WIPE wipeMode) : path_(path), wipeMode_(wipeMode)
+    {
+        if (wipeMode == ZU_WIPE_NONE)
+            return;
+        file_ = openExisting(path, ZuFileAccess::write, ZuFileFlag::syncOnFlush);
+        if (!file_)
+            throw ZuException(ZuStatus::archiveFileChanged, path);
+    }
+
+    void wipe(ArchiveContext* context, ZuArchiveRootFolder* root)
+    {
+        if (!file_)
+            return;
+        try {
+            zuFileWipeStream(context, root, nullptr, path_, file_, wipeMode_);
+            file_->close();
+        } catch (ZuException const&) {
+            // The listeners know. The new archive is in place, and the save has not failed.
+        }
+    }
+
+private:
+    wchar_t const* path_;
+    ZU_FILE_WIPE wipeMode_;
+    ZuPtr<FileStream> file_;
+};
+
+bool onOneFileSystem(fs::path const& source, fs::path const& target)
+{
+    struct stat from, to;
+    return ::stat(source.c_str(), &from) == 0 && ::stat(target.parent_path().c_str(), &to) == 0 &&
+           from.st_dev == to.st_dev;
+}
+
+// A file beside the target that is gone with this object unless it was moved into place.
+class NeighbourFile {
+public:
+    explicit NeighbourFile(fs::path const& target)
+    {
+        std::error_code error;
+        path_ = createBeside(target, error, 0600);
+        if (error)
+            throw ZuFileException(ZuStatus::replacingFailed, wideFromNative(target.native()).c_str(), error.value());
+    }
+    ~NeighbourFile()
+    {
+        std::error_code ignored;
+        fs::remove(path_, ignored);
+    }
+    NeighbourFile(NeighbourFile const&) = delete;
+    NeighbourFile& operator=(NeighbourFile const&) = delete;
+
+    fs::path const& path() const { return path_; }
+
+private:
+    fs::path path_;
+};
+
+void copyArchive(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* source, wchar_t const* target)
+try {
+    ZuPtr<FileStream> const from = openExisting(source, ZuFileAccess::read, 0);
+    ZuPtr<FileStream> const to = openExisting(target, ZuFileAccess::readWrite, 0);
+    if (!from || !to)
+        throw ZuException(ZuStatus::replacingFailed);
+    unsigned long long const size = from->seek(0, ZU_SEEK_END, zuCurrentSegment);
+    from->seek(0, ZU_SEEK_BEGIN, zuCurrentSegment);
+    ZuPtr<ProgressStream> const progress = ProgressStream::create(context, root);
+    progress->reset(to, nullptr, ZU_PROGRESS_COPY, size, nullptr);
+    unsigned long long copied = 0;
+    from->copyTo(progress, zuCopyAll, nullptr, &copied);
+    if (copied != size)
+        throw ZuException(ZuStatus::shortWrite);
+    progress->close();
+    to->close();
+} catch (ZuException const&) {
+    throw ZuFileException(ZuStatus::replacingFailed, source, 0);
+}
+
+void moveIntoPlace(fs::path const& source, fs::path const& target, std::function<bool()> const& mayReplace)
+{
+    std::error_code const error = replaceFile(source, target, {}, mayReplace);
+    if (!error)
+        return;
+    std::wstring const name = wideFromNative(target.native());
+    if (error == std::errc::operation_canceled)
+        throw ZuException(ZuStatus::archiveFileChanged, name.c_str());
+    throw ZuFileException(g_pFileSystem->lookupError(error.value()), name.c_str(), error.value());
+}
+
+} // namespace
+
+void replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
+                        wchar_t const* source, ZuStat const* stat, ZU_FILE_WIPE wipeMode,
+                        std::function<bool()> const& mayReplace)
+{
+    if (!target || !source)
+        throw ZuException(ZuStatus::invalidArgument);
+    std::error_code error;
+    // Where a link leads, or the link would be replaced and the old archive stay.
+    fs::path const to = fs::canonical(nativeFromWide(target), error);
+    if (error || !fs::is_regular_file(to, error))
+        throw ZuException(ZuStatus::archiveFileChanged, target);
+    fs::path const from = nativeFromWide(source);
+    OldArchive old(target, wipeMode);
+    if (onOneFileSystem(from, to)) {
+        moveIntoPlace(from, to, mayReplace);
+    } else {
+        NeighbourFile const copy(to);
+        std::wstring const copyName = wideFromNative(copy.path().native());
+        copyArchive(context, root, source, copyName.c_str());
+        if (stat)
+            g_pFileSystem->setFileStat(copyName.c_str(), *stat, 1);
+        moveIntoPlace(copy.path(), to, mayReplace);
+        if (wipeMode == ZU_WIPE_NONE)
+            g_pFileSystem->deleteFile(source);
+        else
+            zuFileWipe(context, root, nullptr, source, wipeMode);
+    }
+    old.wipe(context, root);
+}
+
+bool zuReplaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
+                          wchar_t const* source, ZuStat* stat, ZU_FILE_WIPE wipeMode, unsigned int)
+{
+    replaceArchiveFile(context, root, target, source, stat, wipeMode, {});
+    return true;
+}
+
+unsigned int zuGetCPUCount()
+{
+    return std::max(1U, std::thread::hardware_concurrency());
+}

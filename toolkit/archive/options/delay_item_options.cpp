@@ -1,0 +1,99 @@
+#include "archive/options/delay_item_options.h"
+
+void* DelayItemOptions::getInterface(unsigned int id)
+{
+    return partOf<ZuItemOptions, ZuSignatureList, ZuPersistMemory>(this, id);
+}
+
+void DelayItemOptions::share(ZuItemOptions* options)
+{
+    shared_ = options;
+    copy_ = nullptr;
+}
+
+ItemOptions& DelayItemOptions::ownCopy()
+{
+    if (!copy_)
+        copy_ = shared_ ? ItemOptions::create(shared_) : ItemOptions::create(ZU_ARCHIVE_ZIP);
+    return *copy_;
+}
+
+void DelayItemOptions::reset(ZU_ARCHIVE_TYPE type)
+{
+    constexpr unsigned short usualFlags = ZuItemOption::storeFolders | ZuItemOption::keepDates;
+
+    bool const deflates = type == ZU_ARCHIVE_ZIP || type == ZU_ARCHIVE_GZIP;
+    compressMethod_.setMethod(deflates                   ? ZU_METHOD_DEFLATE
+                              : type == ZU_ARCHIVE_BZIP2 ? ZU_METHOD_BZIP2
+                                                         : ZU_METHOD_STORE,
+                              0, 0);
+    encryption_ = {};
+    optionFlags_ = usualFlags;
+    share(nullptr);
+}
+
+ZU_COMPRESS_METHOD DelayItemOptions::getCompressMethodID(unsigned short* level, unsigned short* options)
+{
+    if (level)
+        *level = compressMethod_.getLevel();
+    if (options)
+        *options = compressMethod_.getOptions();
+    return compressMethod_.getMethodID();
+}
+
+void DelayItemOptions::setCompressMethod(ZU_COMPRESS_METHOD method, unsigned short level, unsigned short options)
+{
+    compressMethod_.setMethod(method, level, options);
+}
+
+ZU_ENCRYPT_METHOD DelayItemOptions::getEncryptMethod(unsigned int* keyBits, unsigned int* flags)
+{
+    return encryption_.get(keyBits, flags);
+}
+
+void DelayItemOptions::setEncryptMethod(ZU_ENCRYPT_METHOD method, unsigned int keyBits, unsigned int flags)
+{
+    constexpr unsigned short passwordOnly = 1;
+    encryption_.set(method, keyBits, flags, passwordOnly);
+}
+
+ZuPtr<ZuCertificateStore> DelayItemOptions::getRecipientList()
+{
+    return held() ? held()->getRecipientList() : ZuPtr<ZuCertificateStore>();
+}
+
+void DelayItemOptions::addRecipient(ZuCertificate* certificate, unsigned int flags)
+{
+    if (!certificate)
+        throw ZuException(ZuStatus::invalidArgument);
+    ownCopy().addRecipient(certificate, flags);
+}
+
+unsigned int DelayItemOptions::addSignature(ZuCertificate* certificate, unsigned short hashAlgorithm,
+                                            unsigned char const* data, unsigned int size)
+{
+    constexpr unsigned short signItem = 2;
+    ownCopy().setAuthMethod(signItem);
+    return ownCopy().addSignature(certificate, hashAlgorithm, data, size);
+}
+
+ZuPtr<ZuCertificate> DelayItemOptions::getSignature(unsigned int index, unsigned short* hashAlgorithm,
+                                                    unsigned short* kind)
+{
+    return held() ? held()->getSignature(index, hashAlgorithm, kind) : ZuPtr<ZuCertificate>();
+}
+
+unsigned int DelayItemOptions::sizeMax(unsigned int) const
+{
+    throw ZuException(ZuStatus::notImplemented);
+}
+
+unsigned int DelayItemOptions::load(void const*, unsigned int, unsigned int)
+{
+    throw ZuException(ZuStatus::notImplemented);
+}
+
+unsigned int DelayItemOptions::save(void*, unsigned int, unsigned int) const
+{
+    throw ZuException(ZuStatus::notImplemented);
+}
