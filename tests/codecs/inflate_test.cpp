@@ -105,6 +105,7 @@ Result inSteps(std::string_view compressed, bool isDeflate, std::size_t inputPie
         stream.avail_out = room.size();
         answer = zuInflateStream(&stream, given == compressed.size() ? 2 : 0);
         result.data.append(room.begin(), room.end() - stream.avail_out);
+        EXPECT_LE(stream.avail_in, piece.size());
     } while (answer == 0);
     EXPECT_EQ(stream.total_out, result.data.size());
     if (answer == 1) {
@@ -339,6 +340,7 @@ TEST(Inflate, RefusesContradictions)
         {"a distance where there are none", dynamicBlock(literalSizes + sizeZero, {{0, -1}, {3, -2}, {0, -1}, {2, -2}}),
          7},
         {"a repetition from before the data", fixedBlock({letterA, longestLength, {1, -5}, end}), 7},
+        {"the same from far before", fixedBlock({letterA, longestLength, {28, -5}, {0, 13}, end}), 7},
     };
     for (auto const& [what, compressed, failure] : cases) {
         EXPECT_EQ(atOnce(compressed, true).failure, failure) << what;

@@ -76,8 +76,9 @@ Stop InflateDecoder::decode(std::span<std::uint8_t const>& input)
     while (!stop)
         stop = position_ == halfEnd() ? Stop::halfDone : advance();
     halfDone_ = stop == Stop::halfDone;
-    // Bits kept from an earlier input are the beginning of a code, so by now they are used up.
-    if (stop != Stop::needsInput)
+    // Whatever was left of an earlier input began a code that is used up by now, so all of this comes from the present
+    // one.
+    if (stop == Stop::halfDone || stop == Stop::finished)
         bits_.giveBack();
     input = {bits_.next, bits_.end};
     return *stop;
