@@ -32,6 +32,11 @@ unsigned int DecodeStream::readCountedLines(unsigned char* target, unsigned int 
             ended_ = !beginCountedLine();
             continue;
         }
+        if (unsigned int const whole = takeWholeGroups(target + count, std::min(size - count, lineBytesLeft_))) {
+            count += whole;
+            lineBytesLeft_ -= whole;
+            continue;
+        }
         if (position_ < length_) {
             unsigned char const value = values_[input_.bytes()[position_++]];
             if (value > 63)

@@ -112,6 +112,24 @@ unsigned int DecodeStream::takeDecoded(unsigned char* target, unsigned int size)
     return count;
 }
 
+unsigned int DecodeStream::takeWholeGroups(unsigned char* target, unsigned int size)
+{
+    if (groupCount_ != 0)
+        return 0;
+    unsigned char* to = target;
+    unsigned char const* from = input_.bytes() + position_;
+    for (unsigned int groups = std::min(size / 3, (length_ - position_) / 4); groups > 0; --groups, from += 4) {
+        unsigned int const a = values_[from[0]], b = values_[from[1]], c = values_[from[2]], d = values_[from[3]];
+        if ((a | b | c | d) > 63)
+            break;
+        *to++ = a << 2 | b >> 4;
+        *to++ = b << 4 | c >> 2;
+        *to++ = c << 6 | d;
+    }
+    position_ = from - input_.bytes();
+    return to - target;
+}
+
 unsigned int DecodeStream::readCharacters(unsigned char* target, unsigned int size)
 {
     unsigned int count = takeDecoded(target, size);
@@ -119,6 +137,10 @@ unsigned int DecodeStream::readCharacters(unsigned char* target, unsigned int si
         if (position_ == length_) {
             length_ = parent_->read(input_, input_.size());
             position_ = 0;
+        }
+        if (unsigned int const whole = takeWholeGroups(target + count, size - count)) {
+            count += whole;
+            continue;
         }
         unsigned char const value = length_ == 0 ? foreign : values_[input_.bytes()[position_++]];
         if (value == skipped)

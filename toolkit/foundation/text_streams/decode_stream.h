@@ -33,6 +33,8 @@ private:
     unsigned char nextQuoted();
 
     void fillValues();
+    // The usual case: groups that input and target have room for. Stops at the first other character.
+    unsigned int takeWholeGroups(unsigned char* target, unsigned int size);
     // Collects 6 bits; four times that much are three bytes.
     void addValue(unsigned char value);
     // The bytes that an unfinished group has in full.
