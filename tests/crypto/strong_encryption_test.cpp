@@ -247,6 +247,10 @@ TEST(CryptoMethod, KnowsItsOwnExtraField)
     EXPECT_TRUE(method->isEqual(field.data(), field.size(), 2));
     EXPECT_FALSE(method->isEqual(field.data(), field.size() - 1, 2));
     EXPECT_FALSE(method->isEqual(field.data(), field.size(), 3));
+
+    std::string const longerHash = "\x02\0\x10\x66\0\x01\x03\x41\x01\0\0\0\x04\x80\x20\0"s + std::string(32, 'c');
+    method->load(longerHash.data(), longerHash.size(), 2);
+    EXPECT_EQ(save(method, 2), field) << "the recipients that are known stay";
     field.back() = 'c';
     EXPECT_FALSE(method->isEqual(field.data(), field.size(), 2));
 }

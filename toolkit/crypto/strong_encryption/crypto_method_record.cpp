@@ -126,12 +126,12 @@ try {
     derivationDigest_ = dynamic_cast<CryptoAlgorithm*>(static_cast<ZuCryptoAlg*>(derivationDigest));
     authenticationDigest_ = authenticationDigest;
     assign(verification_, record.verification);
-    if (record.version >= extraFieldForm) {
+    // An extra field doesn't take the place of the recipients' keys that a header brought.
+    if (record.version >= headerForm || (record.version == extraFieldForm && recipients_.empty())) {
         recipientHashAlgorithm_ = record.recipientHashAlgorithm;
         recipientHashSize_ = record.recipientHashSize;
-    }
-    if (record.version >= headerForm || recipients_.empty())
         recipients_ = std::move(record.recipients);
+    }
     return reader.used();
 } catch (std::bad_alloc const&) {
     throw ZuException(ZuStatus::outOfMemory);
