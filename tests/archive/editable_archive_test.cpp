@@ -1,8 +1,86 @@
 #include "zip/zip_fixture.h"
 
+#include <Brimcore/archive/items/data_link.h>
+
+#include <algorithm>
+
 namespace {
 
 using Files = std::map<std::string, std::string>;
+
+// Names, methods, sizes and check sums as another reader finds them, with a hash of the stored bytes.
+std::vector<std::string> storedEntries(std::filesystem::path const& archive)
+{
+    std::string const output =
+        runCommand("python3 -c \"\n"
+                   "import sys, zipfile, zlib, struct\n"
+                   "f = open(sys.argv[1], 'rb')\n"
+                   "z = zipfile.ZipFile(f)\n"
+                   "for i in sorted(z.infolist(), key=lambda i: i.filename):\n"
+                   "    f.seek(i.header_offset + 26)\n"
+                   "    f.seek(sum(struct.unpack('<HH', f.read(4))), 1)\n"
+                   "    print(i.filename, i.compress_type, i.file_size, i.CRC, zlib.crc32(f.read(i.compress_size)))\n"
+                   "\" '" +
+                   archive.native() + "'")
+            .output;
+    std::vector<std::string> lines;
+    for (std::size_t at = 0, end; (end = output.find('\n', at)) != output.npos; at = end + 1)
+        lines.push_back(output.substr(at, end - at));
+    return lines;
+}
+
+std::vector<std::string> namesOf(std::vector<std::string> const& entries)
+{
+    std::vector<std::string> names;
+    for (std::string const& entry : entries)
+        names.push_back(entry.substr(0, entry.find(' ')));
+    return names;
+}
+
+// Cancels at one of the reports, counted from 0, and keeps the results that were told.
+class Reports : public ZuCounted<ZuProgressListener> {
+public:
+    static constexpr unsigned int never = ~0U;
+    explicit Reports(unsigned int cancelAt = never) : cancelAt_(cancelAt) {}
+
+    std::vector<std::pair<ZU_PROGRESS, unsigned int>> failures;
+    unsigned int count = 0;
+
+    void* getInterface(unsigned int) override { return nullptr; }
+    unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
+                               unsigned long long) override
+    {
+        return answer();
+    }
+    unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
+                          unsigned long long) override
+    {
+        return answer();
+    }
+    unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                             unsigned int result) override
+    {
+        if (result != 0)
+            failures.emplace_back(kind, result);
+        return answer();
+    }
+
+private:
+    unsigned int answer() { return count++ == cancelAt_ ? ZuStatus::cancelled : 0; }
+
+    unsigned int cancelAt_;
+};
+
+template <class Action>
+unsigned int statusOf(Action const& action)
+{
+    try {
+        action();
+        return 0;
+    } catch (ZuException const& failure) {
+        return failure.getStatus();
+    }
+}
 
 } // namespace
 
@@ -22,31 +100,361 @@ protected:
         return zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_DETECT, nullptr);
     }
 
-    ZuPtr<ZuItemOptions> replacing()
+    static void save(ZuDelayArchive* edited, ZuArchiveContext* context, ZuArchiveOptions* options = nullptr)
+    {
+        edited->save(context, nullptr, nullptr, options, nullptr, ZU_SORT_NONE);
+    }
+
+    ZuPtr<ZuItemOptions> adding(ZU_OVERWRITE rule = ZU_OVERWRITE_ALWAYS)
     {
         ZuPtr<ZuItemOptions> const options = itemOptions();
-        options->setOverwrite(ZU_OVERWRITE_ALWAYS);
-        options->setPathStorage(ZU_PATH_NAME_ONLY);
+        options->setOverwrite(rule);
+        options->setRelativePath(wide(folder.path()).c_str());
         return options;
     }
 
-    static constexpr unsigned int addAll = ZuAddFlag::recurse | ZuAddFlag::reuseFolder | ZuAddFlag::storePaths;
+    // A file or folder of the test's own folder, under its path there.
+    ZuArchiveItem* addFile(ZuDelayArchive* edited, ZuArchiveContext* context, char const* name, ZuItemOptions* options)
+    {
+        return edited->addFile(context, wide(folder / name).c_str(), nullptr, nullptr, options, nullptr,
+                               ZuAddFlag::recurse | ZuAddFlag::reuseFolder | ZuAddFlag::storePaths);
+    }
+
+    // The archive and the files of the test; nothing else may be left behind.
+    std::vector<std::string> filesBeside() const
+    {
+        std::vector<std::string> names;
+        for (auto const& entry : std::filesystem::directory_iterator(folder.path()))
+            names.push_back(entry.path().filename().native());
+        std::ranges::sort(names);
+        return names;
+    }
 };
 
 TEST_F(EditableArchive, ReplacesOneEntryInPlace)
 {
     Files files = {{"a", compressible(5000)}, {"data", "old"}, {"folder/z", incompressible(3000)}};
     makeArchive(files);
+    std::vector<std::string> before = storedEntries(archive);
+    std::filesystem::permissions(archive, std::filesystem::perms(0640));
     writeFile(folder / "data", files["data"] = "something new");
 
     ZuPtr<ZuArchiveContext> const context = newContext();
     ZuPtr<ZuDelayArchive> const edited = open(context);
-    ASSERT_TRUE(
-        edited->addFile(context, wide(folder / "data").c_str(), nullptr, nullptr, replacing(), nullptr, addAll));
+    ASSERT_TRUE(addFile(edited, context, "data", adding()));
     EXPECT_TRUE(edited->getDelayFlags(true) & ZuDelayFlag::modified);
-    edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    save(edited, context);
     EXPECT_FALSE(edited->getDelayFlags(true) & ZuDelayFlag::modified);
 
     EXPECT_EQ(readAll(context), files);
+    std::vector<std::string> after = storedEntries(archive);
+    ASSERT_EQ(after.size(), 3u);
+    EXPECT_NE(after[1], before[1]);
+    after[1] = before[1];
+    EXPECT_EQ(after, before);
     EXPECT_EQ(runCommand("unzip -tq '" + archive.native() + "'").status, 0);
+    EXPECT_EQ(std::filesystem::status(archive).permissions(), std::filesystem::perms(0640));
+    EXPECT_EQ(filesBeside(), (std::vector<std::string>{"data", "test.zip"}));
+}
+
+TEST_F(EditableArchive, SavesTheTreeAsItWasEdited)
+{
+    for (ZU_ITEM_SORT const sort : {ZU_SORT_NONE, ZU_SORT_FULL_NAME, ZU_SORT_SIZE}) {
+        Files const files = {
+            {"gone", "1"},      {"back", "22"},      {"old/name", "333"},          {"old/sub/deep", "4444"},
+            {"dir/x", "55555"}, {"dir/y", "666666"}, {"stays", compressible(2000)}};
+        makeArchive(files);
+        std::filesystem::create_directories(folder / "tree/inner");
+        std::filesystem::create_directories(folder / "tree/empty");
+        writeFile(folder / "tree/inner/file", "new");
+        writeFile(folder / "stays", "numbered");
+
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        auto const item = [&](wchar_t const* name) { return edited->findItem(name, ZuItemFlag::any); };
+        EXPECT_EQ(edited->modifyItemFlags(context, item(L"gone"), ZuItemFlag::deleted, 0, false), 1u);
+        edited->modifyItemFlags(context, item(L"back"), ZuItemFlag::deleted, 0, false);
+        edited->modifyItemFlags(context, item(L"back"), 0, ZuItemFlag::deleted, false);
+        EXPECT_EQ(edited->modifyItemFlags(context, item(L"dir"), ZuItemFlag::deleted, 0, true), 3u);
+        EXPECT_TRUE(edited->renameItem(context, item(L"old"), nullptr, L"moved/here"));
+        EXPECT_TRUE(edited->renameItem(context, item(L"moved/here/name"), nullptr, L"top"));
+        ASSERT_TRUE(addFile(edited, context, "tree", adding()));
+        ASSERT_TRUE(addFile(edited, context, "stays", adding(ZU_OVERWRITE_ASK_6)));
+        edited->save(context, nullptr, nullptr, nullptr, nullptr, sort);
+
+        std::vector<std::string> names = namesOf(storedEntries(archive));
+        ASSERT_EQ(names.size(), 9u) << testing::PrintToString(names);
+        auto const numbered = std::ranges::find_if(
+            names, [](std::string const& name) { return name.starts_with("stays") && name != "stays"; });
+        ASSERT_NE(numbered, names.end());
+        names.erase(numbered);
+        EXPECT_EQ(names, (std::vector<std::string>{"back", "moved/here/sub/deep", "stays", "top", "tree/",
+                                                   "tree/empty/", "tree/inner/", "tree/inner/file"}));
+        Files const now = readAll(context);
+        EXPECT_EQ(now.at("moved/here/sub/deep"), "4444");
+        EXPECT_EQ(now.at("stays"), files.at("stays"));
+        EXPECT_EQ(now.at("tree/inner/file"), "new");
+    }
+}
+
+TEST_F(EditableArchive, CancelledSaveLeavesTheOldArchive)
+{
+    Files const old = {{"a", compressible(3000)}, {"b/c", "text"}, {"data", "old"}};
+    makeArchive(old);
+    Files changed = old;
+    writeFile(folder / "data", changed["data"] = "new");
+    std::string const before = readFile(archive);
+
+    unsigned int cancelled = 0;
+    for (unsigned int at = 0;; ++at) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        ASSERT_TRUE(addFile(edited, context, "data", adding()));
+        ZuPtr<Reports> const reports = makeObject<Reports>(at);
+        context->addProgressListener(reports);
+        unsigned int const status = statusOf([&] { save(edited, context); });
+        EXPECT_EQ(filesBeside(), (std::vector<std::string>{"data", "test.zip"})) << at;
+        if (status == 0) {
+            EXPECT_EQ(readAll(newContext()), changed) << at;
+            if (at >= reports->count)
+                break;
+            writeFile(archive, before);
+            continue;
+        }
+        ++cancelled;
+        EXPECT_EQ(status, ZuStatus::cancelled) << at;
+        EXPECT_EQ(readFile(archive), before) << at;
+        // Nothing is lost: the same archive can be saved once more.
+        context->removeProgressListeners();
+        save(edited, context);
+        EXPECT_EQ(readAll(newContext()), changed) << at;
+        writeFile(archive, before);
+    }
+    EXPECT_GT(cancelled, 10u);
+}
+
+TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
+{
+    makeArchive({{"a", "first"}, {"b", "second"}, {"c", "third"}});
+    std::string const whole = readFile(archive);
+    std::size_t const second = whole.find("PK\x03\x04", 4), directory = whole.find("PK\x01\x02");
+    std::string noHeader = whole, shortDirectory = whole;
+    noHeader[second] = 'X';
+    shortDirectory[whole.find("PK\x01\x02", directory + 4)] = 'X';
+    writeFile(folder / "new", "new");
+
+    for (std::string const& damaged : {noHeader, shortDirectory}) {
+        writeFile(archive, damaged);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        addFile(edited, context, "new", adding());
+        EXPECT_NE(statusOf([&] { save(edited, context); }), 0u);
+        EXPECT_EQ(readFile(archive), damaged);
+        EXPECT_EQ(filesBeside(), (std::vector<std::string>{"new", "test.zip"}));
+    }
+
+    // Somebody else has saved it meanwhile.
+    for (bool const replaced : {false, true}) {
+        writeFile(archive, whole);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        addFile(edited, context, "new", adding());
+        if (replaced)
+            std::filesystem::rename(folder / "new", archive);
+        else
+            writeFile(archive, "changed in place");
+        std::string const theirs = readFile(archive);
+        EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::archiveFileChanged);
+        EXPECT_EQ(readFile(archive), theirs);
+    }
+}
+
+TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
+{
+    makeArchive({{"kept", "old data"}});
+    std::filesystem::create_directory(folder / "moved");
+    for (char const* const name : {"moved/one", "moved/two", "kept", "vanished", "deleted"})
+        writeFile(folder / name, name);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<Reports> const reports = makeObject<Reports>();
+    context->addProgressListener(reports);
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuItemOptions> const options = adding();
+    options->setSaveActions(ZuSaveAction::removeSource);
+    for (char const* const name : {"moved", "kept", "vanished", "deleted"})
+        ASSERT_TRUE(addFile(edited, context, name, options)) << name;
+    edited->modifyItemFlags(context, edited->findItem(L"deleted", ZuItemFlag::any), ZuItemFlag::deleted, 0, false);
+    // Neither can be read when the archive is saved.
+    std::filesystem::remove(folder / "vanished");
+    std::filesystem::remove(folder / "kept");
+    std::filesystem::create_directory(folder / "kept");
+    save(edited, context);
+
+    EXPECT_EQ(readAll(context), (Files{{"kept", "old data"}, {"moved/one", "moved/one"}, {"moved/two", "moved/two"}}));
+    EXPECT_EQ(filesBeside(), (std::vector<std::string>{"deleted", "kept", "test.zip"}));
+    EXPECT_EQ(std::ranges::count(reports->failures, ZU_PROGRESS_SOURCE_FAILED, [](auto const& f) { return f.first; }),
+              2);
+}
+
+TEST_F(EditableArchive, KnowsItsFileByAnyName)
+{
+    makeArchive({{"a", "text"}});
+    std::filesystem::create_hard_link(archive, folder / "link.zip");
+    std::filesystem::create_symlink(archive, folder / "soft.zip");
+    std::wstring const link = wide(folder / "link.zip"), soft = wide(folder / "soft.zip");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    for (std::wstring const& name : {link, soft})
+        EXPECT_EQ(statusOf([&] {
+                      edited->saveCopy(context, name.c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
+                  }),
+                  ZuStatus::notAllowed);
+    EXPECT_FALSE(addFile(edited, context, "test.zip", adding()));
+
+    std::string const before = readFile(archive);
+    writeFile(folder / "b", "more");
+    addFile(edited, context, "b", adding());
+    edited->save(context, link.c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    EXPECT_EQ(readFile(archive), before);
+    EXPECT_EQ(namesOf(storedEntries(folder / "link.zip")), (std::vector<std::string>{"a", "b"}));
+
+    // A symbolic link stays one.
+    ZuPtr<ZuDelayArchive> const linked = zuOpenDelayFile(session, context, soft.c_str(), ZU_ARCHIVE_DETECT, nullptr);
+    addFile(linked, context, "b", adding());
+    save(linked, context);
+    EXPECT_TRUE(std::filesystem::is_symlink(folder / "soft.zip"));
+    EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"a", "b"}));
+}
+
+TEST_F(EditableArchive, StaysEncrypted)
+{
+    writeFile(folder / "new", "new secret");
+    for (bool const hidesNames : {false, true}) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        if (hidesNames)
+            interfaceOf<ZuArchiveOptionsCD>(&*options)->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, 1);
+        ZuPtr<ZuItemOptions> const encrypted = itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+        Files files = {{"one", compressible(4000)}, {"two", "secret"}};
+        for (auto const& [name, content] : files)
+            add(context, writer, wideFromNative(name), content, encrypted);
+        writer->saveFile(context, 0);
+
+        for (int round = 0; round < 2; ++round) {
+            ZuPtr<ZuArchiveContext> const own = newContext();
+            ZuPtr<ZuDelayArchive> const edited = open(own);
+            ZuPtr<ZuItemOptions> const plain = adding();
+            ASSERT_TRUE(addFile(edited, own, "new", plain));
+            save(edited, own);
+            files["new"] = "new secret";
+            EXPECT_EQ(readAll(newContext()), files);
+            std::string const bytes = readFile(archive);
+            // Where the names are hidden, so is everything else.
+            EXPECT_EQ(bytes.find("new secret") == bytes.npos, hidesNames);
+            EXPECT_EQ(bytes.find("two") == bytes.npos, hidesNames);
+        }
+    }
+}
+
+TEST_F(EditableArchive, ReadsWhatIsNotSavedYet)
+{
+    Files files = {{"a", "unchanged"}, {"b", "old"}, {"c", "gone"}};
+    makeArchive(files);
+    writeFile(folder / "b", "replaced");
+    writeFile(folder / "d", "added");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    addFile(edited, context, "b", adding());
+    addFile(edited, context, "d", adding());
+    edited->renameItem(context, edited->findItem(L"c", ZuItemFlag::any), nullptr, L"e");
+    // The same data again, by a link to an entry that has no file.
+    ZuStat stat = fileStat(L"copy", 0);
+    edited->addLink(context, stat, edited->createLocalLink(edited->findItem(L"a", ZuItemFlag::any)), nullptr, adding(),
+                    0);
+
+    auto const expect = [&](ZuExtractArchiveFile* from) {
+        TemporaryFolder const target;
+        EXPECT_EQ(from->extractFilePattern(context, L"*", wide(target.path()).c_str(), nullptr, nullptr, nullptr,
+                                           ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse),
+                  5u);
+        for (auto const& [name, content] :
+             Files{{"a", "unchanged"}, {"b", "replaced"}, {"d", "added"}, {"e", "gone"}, {"copy", "unchanged"}})
+            EXPECT_EQ(readFile(target / name), content) << name;
+    };
+    expect(edited);
+    std::wstring const other = wide(folder / "copy.zip");
+    ZuPtr<ZuDelayArchive> const copy =
+        edited->saveCopy(context, other.c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
+    expect(copy);
+    EXPECT_EQ(readAll(context), files);
+    save(edited, context);
+    expect(edited);
+}
+
+TEST_F(EditableArchive, CrossesFileSystemsAndWipesTheOldFile)
+{
+    // Memory on most systems; where it is the same file system, the case is an ordinary one.
+    TemporaryFolder const elsewhere("/dev/shm");
+    Files files = {{"data", "old"}, {"noise", incompressible(200'000)}};
+    writeFile(folder / "data", "new");
+    for (ZU_FILE_WIPE const wipe : {ZU_WIPE_NONE, ZU_WIPE_ONE_PASS}) {
+        files["data"] = "old";
+        makeArchive(files, itemOptions(ZU_METHOD_STORE));
+        std::ifstream oldFile(archive, std::ios::binary);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        addFile(edited, context, "data", adding());
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setTempPath(wide(elsewhere.path()).c_str());
+        options->setFileWipe(wipe);
+        save(edited, context, options);
+        files["data"] = "new";
+        EXPECT_EQ(readAll(context), files);
+        EXPECT_EQ(filesBeside(), (std::vector<std::string>{"data", "test.zip"}));
+        EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
+        std::string const left{std::istreambuf_iterator<char>(oldFile), {}};
+        EXPECT_EQ(left.find(files["noise"]) == left.npos, wipe != ZU_WIPE_NONE);
+    }
+}
+
+TEST_F(EditableArchive, KeepsTheProgramInFront)
+{
+    makeArchive({{"a", "text"}});
+    std::string const program = "#!/bin/sh\nexit 0\n" + compressible(1000);
+    writeFile(archive, program + readFile(archive));
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    for (char const* const name : {"b", "c"}) {
+        writeFile(folder / name, name);
+        addFile(edited, context, name, adding());
+        save(edited, context);
+        EXPECT_TRUE(readFile(archive).starts_with(program)) << name;
+        EXPECT_EQ(runCommand("unzip -tqq '" + archive.native() + "'").output, "") << name;
+    }
+    EXPECT_EQ(readAll(context), (Files{{"a", "text"}, {"b", "b"}, {"c", "c"}}));
+}
+
+TEST(DataLinks, SaveAndLoad)
+{
+    unsigned char block[64] = {};
+    ZuPtr<ZuDataLink> const file = zuCreateDataLinkFile(L"abc");
+    ASSERT_EQ(zuSaveDataLink(file, nullptr, 0), 9u);
+    ASSERT_EQ(zuSaveDataLink(file, block, sizeof block), 9u);
+    EXPECT_EQ(std::string(block, block + 9), std::string("\x01\x06\0a\0b\0c\0", 9));
+
+    ZuPtr<ZuDataLink> const named = zuCreateDataLinkMoniker(L"x.zip", L"item");
+    unsigned int const size = zuSaveDataLink(named, block, sizeof block);
+    EXPECT_EQ(size, 23u);
+    ZuPtr<ZuDataLink> loaded;
+    EXPECT_EQ(zuLoadDataLink(loaded, block, sizeof block), size);
+    ZuString name;
+    loaded->getName(name);
+    EXPECT_TRUE(name == L"x.zip@item");
+
+    for (unsigned int length = 1; length < size; ++length)
+        EXPECT_EQ(statusOf([&] { zuLoadDataLink(loaded, block, length); }), ZuStatus::invalidArgument) << length;
+    block[0] = 3;
+    EXPECT_EQ(statusOf([&] { zuLoadDataLink(loaded, block, size); }), ZuStatus::notSupported);
+    EXPECT_FALSE(loaded);
 }
