@@ -10,7 +10,9 @@
 #include <gmock/gmock.h>
 
 #include <clocale>
+#include <fcntl.h>
 #include <set>
+#include <unistd.h>
 
 namespace {
 
@@ -101,6 +103,14 @@ TEST(FileFind, ListsWhatMatches)
     EXPECT_EQ(name, L"LONGFI~1.TXT");
     entries.getName(name, ZU_NAME_OS2);
     EXPECT_EQ(name, L"LONG_FIL.TXT");
+}
+
+TEST(FileFind, AReadErrorIsNotTheEndOfTheFolder)
+{
+    OpenFolder const folder = openFolder(AT_FDCWD, "/tmp", 0);
+    ASSERT_TRUE(folder);
+    ::close(::dirfd(folder.get()));
+    EXPECT_EQ(statusOf([&] { nextEntry(folder, "/tmp"); }), ZuStatus::fileError);
 }
 
 TEST(FileFind, TellsLinksFromWhatTheyLeadTo)

@@ -107,6 +107,26 @@ TEST(FileStream, RefusesPlacesBeforeTheFile)
               ZuStatus::notOpen);
 }
 
+TEST(FileStream, SaysNoWhereItMayNotWrite)
+{
+    TemporaryFolder const folder;
+    writeFile(folder / "file", "0123456789");
+    fs::create_symlink("file", folder / "link");
+    ZuPtr<ZuStream> const reader = openStream(folder / "file", ZuFileAccess::read, ZuFileDisposition::openExisting);
+    EXPECT_FALSE(reader->setSize(1));
+    EXPECT_FALSE(reader->reserve(1, 0));
+    EXPECT_NE(statusOf([&] {
+                  reader->write("x", 1);
+                  reader->close();
+              }),
+              0);
+    unsigned int status = 0;
+    zuCreateFileStream(WidePath(folder / "link"), ZuFileAccess::write, 0, ZuFileDisposition::truncateExisting, &status,
+                       nullptr, ZuFileFlag::noFollow);
+    EXPECT_EQ(status, ZuStatus::tooManyLinks);
+    EXPECT_EQ(readFile(folder / "file"), "0123456789");
+}
+
 TEST(FileStream, MakesTheFoldersOfItsPathWhenAsked)
 {
     TemporaryFolder const folder;

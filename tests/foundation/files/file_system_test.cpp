@@ -185,6 +185,9 @@ TEST(FileSystem, WhatIsSetOnALinkStaysOnIt)
     link.setModifyDate(0ULL);
     g_pFileSystem->setFileStat(WidePath(folder / "link"), link, 0);
     g_pFileSystem->setFileAttributes(WidePath(folder / "link"), link.getMode(), 0);
+    struct stat ofLink;
+    ::lstat((folder / "link").c_str(), &ofLink);
+    EXPECT_EQ(ofLink.st_uid, ::geteuid() == 0 ? 1234 : ::geteuid());
     ::stat((folder / "file").c_str(), &after);
     EXPECT_EQ(after.st_mode, before.st_mode);
     EXPECT_EQ(after.st_uid, before.st_uid);
@@ -229,6 +232,10 @@ TEST(FileSystem, TalksToSocketFiles)
               0);
     EXPECT_EQ(connect(&file), ZuStatus::noConnection) << "nobody listens";
     EXPECT_EQ(file, nullptr);
+    EXPECT_EQ(g_pFileSystem->openFile(&file, WidePath(folder / std::string(100, 'n')), ZuFileAccess::readWrite, 0,
+                                      ZuFileDisposition::createNew, 0, &stat),
+              ZuStatus::socketNotMade)
+        << "too long for the system";
 
     fs::remove(folder / "socket");
     sockaddr_un address{AF_UNIX, {}};

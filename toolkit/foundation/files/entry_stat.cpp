@@ -1,5 +1,7 @@
 #include "foundation/files/entry_stat.h"
 
+#include <Brimcore/foundation/text_conversion.h>
+
 #include <fcntl.h>
 #include <string>
 #include <sys/stat.h>
@@ -36,7 +38,7 @@ bool readEntryStat(int folder, char const* path, ZuStat& out, ZuStat* linkStat)
     if (S_ISLNK(status.st_mode)) {
         if (linkStat) {
             *linkStat = status;
-            linkStat->setLinkName(ZuString(readLink(folder, path).c_str(), -1, 0));
+            linkStat->setLinkName(wideFromNative(readLink(folder, path)).c_str());
         }
         if (::fstatat(folder, path, &status, 0) != 0)
             return false;

@@ -60,7 +60,7 @@ ZuPtr<FileStream> FileStream::createTemp(wchar_t const* folder, unsigned int* st
         *status = result;
     else if (result)
         throw ZuFileException(result, stream->name_, 0);
-    stream->enlargeBuffer();
+    stream->ownFile();
     return result ? nullptr : stream;
 }
 
@@ -101,13 +101,15 @@ unsigned int FileStream::open(ZuStat const* stat)
     unsigned int const status = g_pFileSystem->openFile(&file_, name_, access_, share_, disposition_, openFlags, stat);
     if (status == 0 && stat && isSpecial(stat->getMode()))
         flags_ |= ZuFileFlag::notRegular;
-    enlargeBuffer();
+    ownFile();
     return status;
 }
 
-// stdio's own buffer is one page, which makes a call to the system for every few small fields.
-void FileStream::enlargeBuffer()
+// A file that was opened here can have a larger buffer, and nobody else closes it. stdio's own buffer is one page,
+// which makes a call to the system for every few small fields.
+void FileStream::ownFile()
 {
+    flags_ &= ~ZuFileFlag::borrowed;
     if (!file_ || (flags_ & ZuFileFlag::notRegular))
         return;
     buffer_ = std::make_unique_for_overwrite<char[]>(bufferSize);
@@ -132,19 +134,19 @@ void FileStream::turnTo(Direction direction)
         if (flags_ & ZuFileFlag::notRegular)
             flush();
         else
-            moveTo(position_);
+            moveTo(position_, SEEK_SET);
     }
     direction_ = direction;
 }
 
-void FileStream::moveTo(unsigned long long position)
+void FileStream::moveTo(long long offset, int origin)
 {
-    if (::fseeko(file_, position, SEEK_SET) != 0) {
+    if (::fseeko(file_, offset, origin) != 0) {
         int const error = errno;
         position_ = ~0ULL;
         throwSystemError(name_, error);
     }
-    position_ = position;
+    position_ = origin == SEEK_SET ? offset : ::ftello(file_);
     direction_ = Direction::none;
 }
 
@@ -202,7 +204,7 @@ void FileStream::flush()
 
 unsigned long long FileStream::seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment)
 {
-    std::FILE* const file = openedFile();
+    openedFile();
     bool const staysHere = offset == 0 && origin == ZU_SEEK_CURRENT;
     bool const isSegment = segment == 0 || segment == ~0U || segment == zuCurrentSegment;
     if (!isSegment || (!staysHere && (flags_ & ZuFileFlag::notRegular)))
@@ -210,18 +212,15 @@ unsigned long long FileStream::seek(long long offset, ZU_SEEK_DIR origin, unsign
     if (staysHere)
         return position_;
 
+    unsigned long long const before = position_;
+    if (origin == ZU_SEEK_END)
+        moveTo(0, SEEK_END);
     long long target = origin == ZU_SEEK_BEGIN ? 0 : position_;
-    if (origin == ZU_SEEK_END) {
-        if (::fseeko(file, 0, SEEK_END) != 0)
-            throwSystemError(name_, errno);
-        target = ::ftello(file);
-    }
-    bool const tooFar = __builtin_add_overflow(target, offset, &target);
-    if (tooFar || target < 0) {
-        moveTo(position_);
+    if (__builtin_add_overflow(target, offset, &target) || target < 0) {
+        moveTo(before, SEEK_SET);
         throw ZuException(ZuStatus::cannotSeek);
     }
-    moveTo(target);
+    moveTo(target, SEEK_SET);
     return position_;
 }
 
@@ -257,14 +256,12 @@ void FileStream::close()
 
 bool FileStream::setSize(unsigned long long size)
 {
-    openedFile();
     seek(size, ZU_SEEK_BEGIN, 0);
     return cutHere();
 }
 
 bool FileStream::reserve(unsigned int size, unsigned int)
 {
-    openedFile();
     seek(size, ZU_SEEK_CURRENT, 0);
     return cutHere();
 }

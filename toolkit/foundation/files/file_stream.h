@@ -48,9 +48,9 @@ private:
 
     // Throws 201 while there is none.
     std::FILE* openedFile() const;
-    void enlargeBuffer();
+    void ownFile();
     void turnTo(Direction direction);
-    void moveTo(unsigned long long position);
+    void moveTo(long long offset, int origin);
     bool cutHere();
     [[noreturn]] void failWriting(int error);
 

@@ -78,6 +78,7 @@ unsigned int SelectStream::receive(void* to, unsigned int size) const
         ssize_t const count = ::read(descriptor_, to, size);
         if (count >= 0)
             return count;
+        // What the data came from is gone, so that was all.
         if (errno == ENOENT)
             return 0;
         if (errno == EAGAIN)
