@@ -102,7 +102,9 @@ void EncodeStream::encodeGroup(unsigned char const* group, unsigned int count)
     char* const to = line_.data() + fill_;
     for (int i = 0; i < 4; ++i)
         to[i] = alphabet_[bits >> (18 - 6 * i) & 63];
-    if (alphabet_[0] == 'A')
+    // The other forms fill up with the character for 0, which is there already.
+    bool const isBase64 = alphabet_[0] == 'A';
+    if (isBase64)
         std::fill(to + 1 + count, to + 4, '=');
     fill_ += 4;
     lineBytes_ += count;
