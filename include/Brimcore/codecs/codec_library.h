@@ -29,8 +29,8 @@ struct zu_stream {
     void* opaque;
 };
 
-// The size of the work area that a buffer codec needs, which has to be aligned as memory from malloc is. The id is ZIP's
-// method number for a compressor, and 0x8000 more for a decompressor.
+// The size of the work area that a buffer codec needs, which has to be aligned as memory from malloc is. The id is
+// ZIP's method number for a compressor, and 0x8000 more for a decompressor.
 BRIMCORE_FUNCTION std::uint32_t zuGetBufferSize(std::int32_t id);
 
 // Compresses with deflate, or with deflate64 when isDeflate is 0. Levels go from 1, the fastest, to 9; all answer 0.
