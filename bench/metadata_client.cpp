@@ -1,5 +1,6 @@
-// The client against the test service on this machine, beside curl with the same URLs (needs curl and jq), and its
-// private key at work, beside the signing time of openssl speed rsa2048.
+// The client against the test service on this machine, beside curl with the same URLs (needs curl and jq) and the key
+// derivation that Python's hashlib calls, and its private key at work, beside the signing time of openssl speed
+// rsa2048.
 
 #include "account/account_changes.h"
 #include "account/login.h"
@@ -11,6 +12,7 @@
 #include "settings.h"
 
 #include <benchmark/benchmark.h>
+#include <openssl/evp.h>
 
 #include <cstdlib>
 #include <set>
@@ -136,6 +138,35 @@ void wrapKeyForParticipant(benchmark::State& state)
         RSAencrypt(decryptSessionKey(wrapped), myPID->pubkey);
 }
 BENCHMARK(wrapKeyForParticipant);
+
+void logIn(benchmark::State& state)
+{
+    openAccount(1);
+    std::string const email = myPID->email;
+    for (auto _ : state) {
+        myPID->email.clear(); // or the password would only be tried on the session that is open
+        login(email, "secret");
+    }
+}
+BENCHMARK(logIn)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void newPassword(benchmark::State& state)
+{
+    openAccount(1);
+    for (auto _ : state)
+        changePassword("secret", "secret");
+}
+BENCHMARK(newPassword)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// As many as a log-in takes, and a password change.
+void deriveKeysByOpenssl(benchmark::State& state)
+{
+    unsigned char key[32], salt[32] = {};
+    for (auto _ : state)
+        for (int i = 0; i < state.range(0); ++i)
+            PKCS5_PBKDF2_HMAC("secret", 6, salt, sizeof salt, 50'000, EVP_sha256(), sizeof key, key);
+}
+BENCHMARK(deriveKeysByOpenssl)->Arg(3)->Arg(6)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 // Twice the records should take twice the time.
 void refreshEverything(benchmark::State& state)

@@ -11,7 +11,6 @@
 
 #include <memory>
 #include <new>
-#include <span>
 #include <vector>
 
 namespace DaxelMeta {
@@ -26,22 +25,16 @@ constexpr std::size_t blockSize = 16;
 // A sproxy has 98 characters without padding and 118 with it; both are in use.
 constexpr std::size_t longestUnpaddedSproxy = 100;
 
-void derive(EVP_MD const* digest, std::string const& password, std::string const& salt, int iterations,
-            std::span<unsigned char> bytes)
-{
-    if (PKCS5_PBKDF2_HMAC(password.data(), password.size(), reinterpret_cast<unsigned char const*>(salt.data()),
-                          salt.size(), iterations, digest, bytes.size(), bytes.data()) != 1)
-        throw DaxelException("Internal Error", "PKCS5_PBKDF2_HMAC() failed");
-}
-
-std::string deriveText(EVP_MD const* digest, std::string const& password, std::string const& salt, int iterations,
-                       int length)
+std::string pbkdf2(EVP_MD const* digest, std::string const& password, std::string const& salt, int iterations,
+                   int length)
 {
     if (length < 0)
         throw std::bad_alloc();
     std::string bytes(length, '\0');
-    if (length > 0)
-        derive(digest, password, salt, iterations, {reinterpret_cast<unsigned char*>(bytes.data()), bytes.size()});
+    if (length > 0 &&
+        PKCS5_PBKDF2_HMAC(password.data(), password.size(), reinterpret_cast<unsigned char const*>(salt.data()),
+                          salt.size(), iterations, digest, length, reinterpret_cast<unsigned char*>(bytes.data())) != 1)
+        throw DaxelException("Internal Error", "PKCS5_PBKDF2_HMAC() failed");
     return bytes;
 }
 
@@ -62,7 +55,7 @@ std::string SimpleAES::encrypt(std::string const& text, bool padding)
     if (!padding && text.size() % blockSize != 0)
         throw DaxelException("Internal Error", "Unsupported ciphertext.");
     std::string const salt = randomBytes(saltSize);
-    deriveKey(salt);
+    key_ = deriveKey(password_.storage, salt, iterations_);
     std::string const ciphertext = run(true, text, salt, padding);
     return "V2-" + base64_encode(salt) + "-" + std::to_string(iterations_) + "-" + base64_encode(ciphertext);
 }
@@ -80,13 +73,8 @@ std::string SimpleAES::decrypt(std::string const& ciphertext, bool padding)
     iterations_ = boost::lexical_cast<int>(fields[2]);
     if (salt.size() < blockSize || iterations_ < 1)
         throw DaxelException("Internal Error", "Unsupported ciphertext.");
-    deriveKey(salt);
+    key_ = deriveKey(password_.storage, salt, iterations_);
     return run(false, base64_decode(fields[3]), salt, padding);
-}
-
-void SimpleAES::deriveKey(std::string const& salt)
-{
-    derive(EVP_sha256(), password_.storage, salt, iterations_, key_);
 }
 
 // The start of the salt is the IV.
@@ -115,12 +103,12 @@ std::string SimpleAES::run(bool encrypt, std::string const& text, std::string co
 
 std::string PBKDF2_HMAC_SHA1(std::string const& password, std::string const& salt, int iterations, int length)
 {
-    return deriveText(EVP_sha1(), password, salt, iterations, length);
+    return pbkdf2(EVP_sha1(), password, salt, iterations, length);
 }
 
 std::string PBKDF2_HMAC_SHA256(std::string const& password, std::string const& salt, int iterations, int length)
 {
-    return deriveText(EVP_sha256(), password, salt, iterations, length);
+    return pbkdf2(EVP_sha256(), password, salt, iterations, length);
 }
 
 std::string passwordEncrypt(std::string const& text, std::string const& password)
@@ -145,7 +133,8 @@ std::string sinfoDecrypt(std::string const& ciphertext, std::string const& passw
 
 std::string sinfoHash(std::string const& sinfo, std::string const& password)
 {
-    return "V2-" + urnsafe(base64_encode(PBKDF2_HMAC_SHA256(password, sinfo, rounds, 32)));
+    DerivedKey const key = deriveKey(password, sinfo, rounds);
+    return "V2-" + urnsafe(base64_encode(key.data(), key.size()));
 }
 
 std::string sproxyToHash(std::string const& sproxy, std::string const& password)

@@ -4,9 +4,9 @@
 
 #pragma once
 
+#include "crypto/key_derivation.h"
 #include "crypto/tagged_text.h"
 
-#include <array>
 #include <string>
 
 namespace DaxelMeta {
@@ -23,12 +23,11 @@ public:
     std::string decrypt(std::string const& ciphertext, bool padding);
 
 private:
-    void deriveKey(std::string const& salt);
     std::string run(bool encrypt, std::string const& text, std::string const& salt, bool padding) const;
 
     MemPS password_;
     int iterations_;
-    std::array<unsigned char, 32> key_ = {};
+    DerivedKey key_ = {};
 };
 
 std::string PBKDF2_HMAC_SHA1(std::string const& password, std::string const& salt, int iterations, int length);

@@ -94,6 +94,11 @@ TEST(PasswordCipher, DerivesThePublishedBytes)
               bytesOfHex("55ac046e56e3089fec1691c22544b605f94185216dde0465e68b9d57c20dacbc"
                          "49ca9cccf179b645991664b39d77ef317c71b845b1e30bd509112041d3a19783"));
     EXPECT_EQ(PBKDF2_HMAC_SHA256("passwd", "salt", 1, 0), "");
+
+    for (std::string const& key : {std::string(), std::string("passwd"), std::string(64, 'x'), std::string(65, 'x')}) {
+        DerivedKey const derived = deriveKey(key, text, 3);
+        EXPECT_EQ(std::string(derived.begin(), derived.end()), PBKDF2_HMAC_SHA256(key, text, 3, 32)) << key.size();
+    }
 }
 
 } // namespace
