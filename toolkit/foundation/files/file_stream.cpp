@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::size_t bufferSize = 32768;
+constexpr std::size_t bufferSize = 65536;
 
 bool isSpecial(unsigned int mode)
 {
