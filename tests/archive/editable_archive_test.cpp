@@ -435,6 +435,68 @@ TEST_F(EditableArchive, KeepsTheProgramInFront)
     EXPECT_EQ(readAll(context), (Files{{"a", "text"}, {"b", "b"}, {"c", "c"}}));
 }
 
+class ThreadedSave : public EditableArchive {
+protected:
+    static constexpr int fileCount = 400;
+
+    void SetUp() override
+    {
+        for (int i = 0; i < 50; ++i)
+            files["old/" + std::to_string(i)] = compressible(100 * i);
+        makeArchive(files);
+        std::filesystem::create_directories(folder / "new/inner");
+        for (int i = 0; i < fileCount; ++i) {
+            std::string const name = (i % 2 ? "new/inner/" : "new/") + std::to_string(i);
+            files[name] = i % 7 ? compressible(i * 50) : incompressible(i * 90);
+            writeFile(folder / name, files[name]);
+        }
+        context = newContext();
+        edited = open(context);
+        edited->setArchiveFlags(edited->getArchiveFlags() | ZuArchiveFlag::threaded);
+    }
+
+    Files files;
+    ZuPtr<ZuArchiveContext> context;
+    ZuPtr<ZuDelayArchive> edited;
+};
+
+TEST_F(ThreadedSave, HoldsEveryFile)
+{
+    for (ZU_ENCRYPT_METHOD const encryption : {ZU_ENCRYPT_NONE, ZU_ENCRYPT_AES_256, ZU_ENCRYPT_TRADITIONAL}) {
+        ZuPtr<ZuItemOptions> const options = adding();
+        options->setEncryptMethod(encryption, 0, 1);
+        ASSERT_TRUE(addFile(edited, context, "new", options));
+        edited->setArchiveFlags(edited->getArchiveFlags() | ZuArchiveFlag::threaded);
+        save(edited, context);
+        EXPECT_TRUE(readAll(newContext()) == files);
+        std::string const test = std::string("unzip -tqq -P '") + password + "' '" + archive.native() + "'";
+        EXPECT_TRUE(encryption == ZU_ENCRYPT_AES_256 || runCommand(test).output.empty());
+    }
+}
+
+TEST_F(ThreadedSave, CancelledAtAnyMomentLeavesAWholeArchive)
+{
+    std::string const before = readFile(archive);
+    unsigned int cancelled = 0;
+    for (unsigned int at = 0; at < 3000; at = at * 3 / 2 + 1) {
+        context = newContext();
+        edited = open(context);
+        edited->setArchiveFlags(edited->getArchiveFlags() | ZuArchiveFlag::threaded);
+        ASSERT_TRUE(addFile(edited, context, "new", adding()));
+        context->addProgressListener(makeObject<Reports>(at));
+        // Not every report can stop it.
+        if (statusOf([&] { save(edited, context); }) == 0) {
+            EXPECT_TRUE(readAll(newContext()) == files) << at;
+            writeFile(archive, before);
+        } else {
+            EXPECT_TRUE(readFile(archive) == before) << at;
+            ++cancelled;
+        }
+        EXPECT_EQ(filesBeside(), (std::vector<std::string>{"new", "test.zip"})) << at;
+    }
+    EXPECT_GT(cancelled, 5u);
+}
+
 TEST(DataLinks, SaveAndLoad)
 {
     unsigned char block[64] = {};

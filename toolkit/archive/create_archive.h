@@ -91,6 +91,8 @@ private:
     unsigned int openRegularFile(Source& source, wchar_t const* path, unsigned short optionFlags);
 
     ZuPtr<LinkMapMap> linkMap_;
+    // Some writers take files from several threads.
+    std::mutex linkMutex_;
 };
 
 // The sum over all items of an archive, folders too.

@@ -3,7 +3,7 @@
 #include "foundation/files/file_system.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/segments/zip_multi_stream.h"
-#include "zip/writer/zip_create_archive.h"
+#include "zip/writer/threaded_writer.h"
 
 namespace {
 
@@ -57,7 +57,11 @@ ZuPtr<ZuStream> openSegments(SegmentRequest const& request)
 
 bool const registered = registerArchiveFormat({
     .types = {ZU_ARCHIVE_ZIP},
-    .createWriter = [](ZU_ARCHIVE_TYPE, unsigned int) -> ZuPtr<CreateArchive> { return ZipCreateArchive::create(); },
+    .createWriter = [](ZU_ARCHIVE_TYPE, unsigned int archiveFlags) -> ZuPtr<CreateArchive> {
+        if (archiveFlags & ZuArchiveFlag::threaded)
+            return ZipCreateArchiveMT::create();
+        return ZipCreateArchive::create();
+    },
     .createReader = [](ZU_ARCHIVE_TYPE) -> ZuPtr<ExtractArchive> { return ZipExtractArchive::create(); },
     .openSegments = openSegments,
 });

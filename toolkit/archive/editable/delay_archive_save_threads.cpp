@@ -34,18 +34,19 @@ void DelayArchive::saveTreeMT(ArchiveContext* context, CreateArchive* writer, un
             writer->addFolder(context, stat, nullptr, nullptr);
         }
 
+        // All are looked at first: then each item belongs to one thread alone.
+        std::vector<ZuArchiveItem*> fromDisk, others;
         ZuPtr<ZuIterator> const files =
             rootFolder_.itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, ZuItemFlag::deleted);
-        while (ZuArchiveItem* const item = files->next()) {
-            if (comesFromDisk(item))
-                saveQueue_.push(item);
-        }
+        while (ZuArchiveItem* const item = files->next())
+            (comesFromDisk(item) ? fromDisk : others).push_back(item);
+        for (ZuArchiveItem* const item : fromDisk)
+            saveQueue_.push(item);
         saveQueue_.finish();
-
-        files->reset();
-        while (ZuArchiveItem* const item = saveQueue_.isAborted() ? nullptr : files->next()) {
-            if (!comesFromDisk(item))
-                saveOrLeaveOut(context, writer, item);
+        for (ZuArchiveItem* const item : others) {
+            if (saveQueue_.isAborted())
+                break;
+            saveOrLeaveOut(context, writer, item);
         }
     } catch (...) {
         saveQueue_.abort();

@@ -97,8 +97,10 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
     if (!source.stream)
         return status;
     if (source.hasLinks) {
+        std::unique_lock lock(linkMutex_);
         if (wchar_t const* const stored = (*linkMap_)[source.info.device].find(source.info.serialNumber)) {
             stat.setLinkName(stored);
+            lock.unlock();
             stat.setLinkCount(static_cast<unsigned short>(std::min(source.info.linkCount, 0xFFFFULL)));
             stat.setSize(0);
             *item = addItemEx(context, stat, folder, nullptr, nullptr, options, ZuWriterAdd::usual);
@@ -111,6 +113,7 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
     if (*item && source.hasLinks) {
         ZuString fullName;
         (*item)->getFullName(fullName, nullptr, true);
+        std::lock_guard const lock(linkMutex_);
         (*linkMap_)[source.info.device].insert(source.info.serialNumber, fullName);
     }
     if (*item && (linkFlags & ZuAddFlag::alternateStreams))

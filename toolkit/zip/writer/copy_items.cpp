@@ -127,8 +127,10 @@ void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourc
     }
 
     if (item.getFlags() & ZuItemFlag::folder) {
-        data.start = {stream_->tell(), stream_->getSegment()};
-        item.writeLocalHeaderExtra(stream_, localFields.span(), headerFlags_, nameCodePage_);
+        withOutput(data, [&] {
+            data.start = {stream_->tell(), stream_->getSegment()};
+            item.writeLocalHeaderExtra(stream_, localFields.span(), headerFlags_, nameCodePage_);
+        });
     } else if (wanted & CopyOption::encodeAgain) {
         encodeAgain(source, sourceItem, options, data);
     } else if (wanted & CopyOption::encryptAgain) {
@@ -147,19 +149,21 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
     ZuPtr<ZuStream> const stored = source->extractStream(data.context, sourceItem, rawData);
     if (!stored)
         throw ZuException(ZuStatus::missingData);
-    data.start = {stream_->tell(), stream_->getSegment()};
-    item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
-    unsigned long long const size = sourceItem->getCompressSize();
-    unsigned long long copied = 0;
-    ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
-    progress->reset(stream_, &item, ZU_PROGRESS_COPY_STORED, size, nullptr);
-    stored->copyTo(progress, size, nullptr, &copied);
-    progress->close();
-    // A cut entry must not take the place of a whole one.
-    if (copied != size)
-        throw ZuException(ZuStatus::missingData);
-    if (item.getGeneralFlags() & ZipGeneralFlag::descriptor)
-        writeDescriptor(stream_, item);
+    withOutput(data, [&] {
+        data.start = {stream_->tell(), stream_->getSegment()};
+        item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
+        unsigned long long const size = sourceItem->getCompressSize();
+        unsigned long long copied = 0;
+        ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
+        progress->reset(stream_, &item, ZU_PROGRESS_COPY_STORED, size, nullptr);
+        stored->copyTo(progress, size, nullptr, &copied);
+        progress->close();
+        // A cut entry must not take the place of a whole one.
+        if (copied != size)
+            throw ZuException(ZuStatus::missingData);
+        if (item.getGeneralFlags() & ZipGeneralFlag::descriptor)
+            writeDescriptor(stream_, item);
+    });
 }
 
 // The encryption of other tools hides the method, and maybe the checksum.
@@ -196,8 +200,7 @@ void ZipCreateArchive::encryptAgain(ZuExtractArchive* source, ZipArchiveItem* so
         data.encryptStream->close();
     data.item->setCompressSize(storedSize(size, data));
     data.item->setVersion(10);
-    writeLocalHeader(data);
-    copyBuffer(data);
+    writeItem(data);
 }
 
 void ZipCreateArchive::encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,

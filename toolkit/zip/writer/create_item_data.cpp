@@ -9,6 +9,7 @@ void ZipCreateItemData::releaseStreams()
     compressStream = nullptr;
     encryptStream = nullptr;
     buffer = nullptr;
+    bufferLoan = nullptr;
 }
 
 void ZipCreateItemData::releaseEncryption()
@@ -27,12 +28,10 @@ void ZipCreateItemData::clear()
     releaseStreams();
     releaseEncryption();
     password.release();
-    copySource = nullptr;
-    copyItem = nullptr;
-    copyOptions = nullptr;
     noStoreFallback = false;
     sizeKnown = true;
     counted = false;
+    handedOver = false;
     reported = false;
     start.reset();
     item = nullptr;

@@ -8,7 +8,6 @@
 #include "foundation/streams/hash_stream.h"
 #include "zip/item/zip_archive_item.h"
 
-#include <Brimcore/archive/extract_archive.h>
 #include <Brimcore/archive/options/item_options.h>
 #include <Brimcore/crypto/crypto_method.h>
 
@@ -28,6 +27,8 @@ public:
     ZuPtr<ZuStream> encryptStream;
     // Where the data wait until the header in front of them is known.
     ZuPtr<ZuStream> buffer;
+    // Gives the buffer back to whom it belongs, when it is dropped.
+    ZuPtr<ZuObject> bufferLoan;
     ZuPtr<ZipArchiveItem> item;
     ZipArchiveItem::HeaderInfo headerInfo;
 
@@ -55,10 +56,8 @@ public:
     };
     std::optional<Place> start;
 
-    // A copy that is made later, on the thread that writes the archive.
-    ZuPtr<ZuExtractArchive> copySource;
-    ZuPtr<ZipArchiveItem> copyItem;
-    ZuPtr<ZuItemOptions> copyOptions;
+    // Another thread writes it to the archive, and can't be stopped.
+    bool handedOver = false;
 
 protected:
     ~ZipCreateItemData() override { clear(); }

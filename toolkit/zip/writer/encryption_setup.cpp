@@ -6,7 +6,6 @@
 #include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
-
 namespace {
 
 constexpr unsigned int cipherBufferSize = 0x10000;

@@ -67,11 +67,12 @@ ZuPtr<CompressStream> ZipCreateArchive::getCompressStream(ZuStream* target, ZuCo
     };
     if (method.getMethodID() == ZU_METHOD_STORE)
         return own(CompressStream::create(target, true));
-    if (cachedCompressStream_ && cachedCompressStream_->getCompressMethodID() == method.getMethodID()) {
-        cachedCompressStream_->reset(target, method.getLevel(), method.getOptions());
-        return cachedCompressStream_;
+    ZuPtr<CompressStream>& cached = cachedCodec();
+    if (cached && cached->getCompressMethodID() == method.getMethodID()) {
+        cached->reset(target, method.getLevel(), method.getOptions());
+        return cached;
     }
-    return cachedCompressStream_ = own(zuCreateCompressStream(session_, target, true, method, codecBufferSize));
+    return cached = own(zuCreateCompressStream(session_, target, true, method, codecBufferSize));
 }
 
 void ZipCreateArchive::writeLocalHeader(ZipCreateItemData& data)
@@ -85,11 +86,10 @@ void ZipCreateArchive::openItem(ZuCompressMethod const& method, Output output, u
 {
     ZipArchiveItem& item = *data.item;
     item.setCompressMethod(method);
-    ZuPtr<ZuStream> target = stream_;
-    if (output == Output::buffered) {
+    if (output == Output::buffered)
         openBuffer(data);
-        target = data.buffer;
-    } else if (output == Output::direct) {
+    ZuPtr<ZuStream> target = output == Output::buffered ? data.buffer : stream_;
+    if (output == Output::direct) {
         bool const open = data.noStoreFallback || !data.sizeKnown;
         unsigned int const size = item.getLocalHeaderSize(
             data.headerInfo, archiveOptions_->getExtraData(), data.encryptionOverhead + cipherBlock(data),
@@ -97,7 +97,7 @@ void ZipCreateArchive::openItem(ZuCompressMethod const& method, Output output, u
         data.start = {stream_->tell(), stream_->getSegment()};
         if (!stream_->reserve(size, 1))
             throw ZuException(ZuStatus::shortWrite);
-    } else {
+    } else if (output == Output::streamed) {
         unsigned long long const size = item.getSize();
         item.setGeneralFlags(ZipGeneralFlag::descriptor, 0);
         item.setSize(0);
@@ -195,8 +195,7 @@ void ZipCreateArchive::finishItem(Output output, ZipCreateItemData& data)
         break;
     }
     case Output::buffered:
-        writeLocalHeader(data);
-        copyBuffer(data);
+        writeItem(data);
         break;
     case Output::streamed:
         writeDescriptor(stream_, item);

@@ -41,7 +41,7 @@ void* ZipCreateArchive::getInterface(unsigned int id)
     return part ? part : CreateArchive::getInterface(id);
 }
 
-void ZipCreateArchive::requireOutput() const
+void ZipCreateArchive::requireOutput()
 {
     if (!stream_)
         throw ZuException(ZuStatus::noOutput);
@@ -201,7 +201,7 @@ void ZipCreateArchive::saveItem(ZuCompressMethod method, ZuStream* source, ZuIte
     data.item->setOptions(options);
     if (!source || (data.item->getFlags() & ZuItemFlag::folder)) {
         setupEmptyItem(options, data);
-        writeLocalHeader(data);
+        writeItem(data);
     } else {
         bool const canRepeat = source->getStat(nullptr) & ZuStreamState::canRewind;
         data.noStoreFallback =
@@ -303,15 +303,17 @@ ZuArchiveItem* ZipCreateArchive::addFolder(ZuArchiveContext* context, ZuStat& st
         beginItem(*data);
         data->item->setOptions(options);
         setupEmptyItem(options, *data);
-        writeFolder(*data);
+        writeItem(*data);
         endItem(*data, 0);
     });
     return entry;
 }
 
-void ZipCreateArchive::writeFolder(ZipCreateItemData& data)
+void ZipCreateArchive::writeItem(ZipCreateItemData& data)
 {
     writeLocalHeader(data);
+    if (data.buffer)
+        copyBuffer(data);
 }
 
 unsigned int ZipCreateArchive::abort(ZuArchiveContext*)

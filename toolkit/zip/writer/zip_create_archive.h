@@ -55,16 +55,17 @@ public:
 protected:
     ~ZipCreateArchive() override;
 
-    // Steps that the writer with several threads does in another way, or under its lock.
+    // Steps that the writer with several threads does in another way, or under its locks.
     virtual ZuArchiveItem* insertItem(ZipArchiveItem* source, ZuStat* stat, ZuArchiveFolder* folder,
                                       ZuItemOptions* options, unsigned int addFlags, ZipCreateItemData& data);
-    virtual void saveItem(ZuCompressMethod method, ZuStream* source, ZuItemOptions* options, ZipCreateItemData& data);
-    virtual void writeFolder(ZipCreateItemData& data);
-    virtual void writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
-                           ZipCreateItemData& data);
-    // False when neither password nor certificate was given. Without an item it is the directory's encryption.
-    virtual bool setupStrongEncryption(ArchiveContext* context, ZU_ENCRYPT_METHOD algorithm, unsigned int keyBits,
-                                       unsigned int flags, ZuCertificateStore* recipients, ZipCreateItemData& data);
+    virtual void setEncryptMethod(ZuItemOptions* options, ZipCreateItemData& data);
+    virtual void openBuffer(ZipCreateItemData& data);
+    // Where the codec is kept for the next item.
+    virtual ZuPtr<CompressStream>& cachedCodec() { return cachedCompressStream_; }
+    // The header, then the data that wait in the buffer, if there are any.
+    virtual void writeItem(ZipCreateItemData& data);
+    // For what goes to the output without a buffer.
+    virtual void withOutput(ZipCreateItemData&, std::function<void()> const& write) { write(); }
 
     // Reports the item's end, and does away with the item or, where that can't help, with the archive.
     template <class Action>
@@ -82,7 +83,7 @@ protected:
     }
     void itemFailed(ZipCreateItemData& data, unsigned int status);
     virtual void rollbackItem(ZipCreateItemData& data);
-    void requireOutput() const;
+    virtual void requireOutput();
     void beginItem(ZipCreateItemData& data);
     void endItem(ZipCreateItemData& data, unsigned int result);
     virtual void countItem(ZipCreateItemData& data);
@@ -97,7 +98,7 @@ protected:
     // Writes an item's data to a stream, from the beginning each time.
     using Feed = std::function<void(ZuStream*)>;
 
-    Output chooseOutput(ZipCreateItemData const& data) const;
+    virtual Output chooseOutput(ZipCreateItemData const& data) const;
     // Writes the data once, or a second time as they are when compressing made them larger.
     void writeData(ZuCompressMethod method, Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
     // The codec writes into a chain that ends at output. Beyond limit compressed bytes it isn't worth to go on.
@@ -112,7 +113,6 @@ protected:
     void writeLocalHeader(ZipCreateItemData& data);
 
     // item_data_buffered.cpp
-    void openBuffer(ZipCreateItemData& data);
     void copyBuffer(ZipCreateItemData& data);
 
     // item_hashes.cpp
@@ -120,7 +120,6 @@ protected:
     void saveHash(ZipCreateItemData& data);
 
     // encryption_setup.cpp
-    void setEncryptMethod(ZuItemOptions* options, ZipCreateItemData& data);
     // Both write what has to stand in front of the encrypted data.
     ZuPtr<ZuStream> getStrongEncryptStream(ZuStream* output, ZipCreateItemData& data);
     ZuPtr<ZuStream> encryptTraditionally(ZuStream* output, ZipCreateItemData& data);
@@ -131,8 +130,14 @@ protected:
     unsigned long long itemCount_ = 0;
 
 private:
+    // item_pipeline.cpp
+    void saveItem(ZuCompressMethod method, ZuStream* source, ZuItemOptions* options, ZipCreateItemData& data);
+
     // encryption_setup.cpp
     struct Secret;
+    // False when neither password nor certificate was given. Without an item it is the directory's encryption.
+    bool setupStrongEncryption(ArchiveContext* context, ZU_ENCRYPT_METHOD algorithm, unsigned int keyBits,
+                               unsigned int flags, ZuCertificateStore* recipients, ZipCreateItemData& data);
     Secret askForSecret(ArchiveContext* context, unsigned int wanted, bool storeToo, ZipCreateItemData& data);
     ZuPtr<ZuCryptoMethod> findEncryption(unsigned int algorithm, unsigned int keyBits, unsigned int flags,
                                          ZuCertificateStore* recipients, bool anyRecipients);
@@ -143,6 +148,8 @@ private:
     void setupEntryKey(ZuCryptoMethod& method, ZipCreateItemData& data);
 
     // copy_items.cpp
+    void writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
+                   ZipCreateItemData& data);
     void copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
                        ZipArchiveItem& owner, ZuItemOptions* options);
     void copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem, std::span<unsigned char const> localFields,

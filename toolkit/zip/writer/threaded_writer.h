@@ -1,0 +1,70 @@
+// Writes a ZIP archive from several threads. Whoever adds an item compresses it into a buffer of its own; one thread
+// writes the finished items, in the order in which they come. Entries of other archives are copied straight to the
+// output by the thread that adds them, as nobody else may read from their archive.
+
+#pragma once
+
+#include "archive/event_queue.h"
+#include "archive/worker_threads.h"
+#include "zip/writer/zip_create_archive.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+
+class ZipCreateArchiveMT : public ZipCreateArchive {
+public:
+    static ZuPtr<ZipCreateArchiveMT> create() { return makeObject<ZipCreateArchiveMT>(); }
+
+    void initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream, ZuArchiveOptions* options,
+                    unsigned int flags) override;
+    // Data that arrive bit by bit can't be written beside others: nothing is added.
+    ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                  ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) override;
+    ZuArchiveItem* addItemEnd(ZuArchiveContext*, bool) override { return nullptr; }
+    unsigned int abort(ZuArchiveContext* context) override;
+    // Throws what has kept an item from being written.
+    ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
+
+protected:
+    ~ZipCreateArchiveMT() override;
+
+    ZuArchiveItem* insertItem(ZipArchiveItem* source, ZuStat* stat, ZuArchiveFolder* folder, ZuItemOptions* options,
+                              unsigned int addFlags, ZipCreateItemData& data) override;
+    void rollbackItem(ZipCreateItemData& data) override;
+    void countItem(ZipCreateItemData& data) override;
+    void setEncryptMethod(ZuItemOptions* options, ZipCreateItemData& data) override;
+    void requireOutput() override;
+    Output chooseOutput(ZipCreateItemData const&) const override { return Output::buffered; }
+    ZuPtr<CompressStream>& cachedCodec() override;
+
+    // threaded_writer_output.cpp
+    void openBuffer(ZipCreateItemData& data) override;
+    void writeItem(ZipCreateItemData& data) override;
+    void withOutput(ZipCreateItemData& data, std::function<void()> const& write) override;
+
+private:
+    using BufferPool = CZuEventQueue<ZuPtr<ZuStream>, false>;
+    class BufferLoan;
+
+    // threaded_writer_output.cpp
+    void startOutput();
+    void doOutputThread();
+    void writeFinished(ZipCreateItemData& data);
+    // The first failure stays.
+    void fail(unsigned int status);
+    void joinOutput();
+
+    // Guards the tree, the count of its items and the encryption methods.
+    std::recursive_mutex writerMutex_;
+    // Held by whoever writes to the output.
+    std::mutex outputMutex_;
+    BufferPool buffers_;
+    CZuEventQueue<ZuPtr<ZipCreateItemData>, true> outputQueue_;
+    std::map<std::thread::id, ZuPtr<CompressStream>> codecs_;
+    std::atomic<unsigned int> status_ = 0;
+    std::mutex endMutex_;
+    bool aborted_ = false;
+    unsigned int abortResult_ = 0;
+    WorkerThreads output_;
+};
