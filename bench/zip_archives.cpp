@@ -16,7 +16,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t largeSize = 512 << 20;
+constexpr std::size_t largeSize = 128 << 20;
 constexpr unsigned int smallFiles = 20'000;
 
 class Password : public ZuCounted<ZuPasswordListener> {
@@ -54,7 +54,8 @@ struct Samples {
         }
         for (unsigned int i = 0; i < smallFiles; ++i)
             std::ofstream(folder / "many" / std::to_string(i)).write(sampleText().data() + i * 100, 1024);
-        run("cd " + folder.native() + " && zip -qr many.zip many && 7z a -tzip -mx1 -mem=AES256 -psecret winzip.zip text");
+        run("cd " + folder.native() +
+            " && zip -qr many.zip many && 7z a -tzip -mx1 -mem=AES256 -psecret winzip.zip text");
     }
     ~Samples() { fs::remove_all(folder); }
 
@@ -86,8 +87,8 @@ void pack(std::string const& what, ZU_COMPRESS_METHOD method, unsigned short lev
     options->setCompressMethod(method, level, 0);
     options->setEncryptMethod(encryption, encryption == ZU_ENCRYPT_NONE ? 0 : 256, 0x4101);
     options->setOptionFlags(options->getOptionFlags() | 1);
-    ZuPtr<ZuCreateArchiveFile> const writer = zuCreateArchiveFile(toolkit.session, toolkit.context,
-                                                                  wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr, nullptr);
+    ZuPtr<ZuCreateArchiveFile> const writer =
+        zuCreateArchiveFile(toolkit.session, toolkit.context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr, nullptr);
     writer->addFile(toolkit.context, wide(samples() / what).c_str(), nullptr, nullptr, options, nullptr,
                     ZuAddFlag::recurse);
     writer->saveFile(toolkit.context, 0);
@@ -123,10 +124,16 @@ void command(benchmark::State& state, std::size_t bytes, std::string const& text
 }
 
 #define MEASURE(name, size, ...)                                                                                       \
-    void name(benchmark::State& state) { measure(state, size, [] { __VA_ARGS__; }); }                                  \
+    void name(benchmark::State& state)                                                                                 \
+    {                                                                                                                  \
+        measure(state, size, [] { __VA_ARGS__; });                                                                     \
+    }                                                                                                                  \
     BENCHMARK(name)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(2)
 #define COMPARE(name, size, text)                                                                                      \
-    void name(benchmark::State& state) { command(state, size, text); }                                                 \
+    void name(benchmark::State& state)                                                                                 \
+    {                                                                                                                  \
+        command(state, size, text);                                                                                    \
+    }                                                                                                                  \
     BENCHMARK(name)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(2)
 
 MEASURE(encryptStored, largeSize, pack("noise", ZU_METHOD_STORE, 0, ZU_ENCRYPT_AES_256));
@@ -134,7 +141,6 @@ COMPARE(encryptStored_openssl, largeSize, "openssl enc -aes-256-cbc -pbkdf2 -k s
 COMPARE(encryptStored_cp, largeSize, "cp noise out.zip");
 MEASURE(encryptDeflated, largeSize, pack("text", ZU_METHOD_DEFLATE, 9, ZU_ENCRYPT_AES_256));
 COMPARE(encryptDeflated_zip, largeSize, "zip -q9 out.zip text");
-COMPARE(encryptDeflated_7z, largeSize, "7z a -tzip -mmt1 -mx9 -mem=AES256 -psecret out.zip text");
 MEASURE(incompressible, largeSize, pack("noise", ZU_METHOD_DEFLATE, 9, ZU_ENCRYPT_NONE));
 COMPARE(incompressible_zip, largeSize, "zip -q9 out.zip noise");
 MEASURE(manyFiles, smallFiles * 1024, pack("many", ZU_METHOD_DEFLATE, 0, ZU_ENCRYPT_NONE));

@@ -23,9 +23,11 @@ bool readFileStat(ZuStat& stat, wchar_t const* path, ZuItemOptions* options)
         return g_pFileSystem->getFileStat(stat, path, nullptr);
     ZuStat link;
     bool const there = g_pFileSystem->getFileStat(stat, path, &link);
-    if (there && link.getUsageMask())
-        stat = link;
-    return there;
+    if (link.getUsageMask() == 0)
+        return there;
+    // A link is there even if its target isn't.
+    stat = link;
+    return true;
 }
 
 namespace {

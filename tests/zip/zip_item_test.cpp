@@ -1,0 +1,152 @@
+#include "helpers/test_stream.h"
+#include "zip/item/zip_archive_item.h"
+#include "zip/reader/data_sub_stream.h"
+#include "zip/records/central_dir_end.h"
+#include "zip/zip_fixture.h"
+
+#include <Brimcore/archive/items/alternate_streams.h>
+
+namespace {
+
+std::string quoted(std::filesystem::path const& path)
+{
+    return "'" + path.native() + "'";
+}
+
+// A disk that fails, or a file that changes, while it is read.
+class FailingSource : public TestStream {
+public:
+    FailingSource(std::string content, std::size_t good) : TestStream(std::move(content)), good_(good) {}
+
+    unsigned int read(void* buffer, unsigned int size) override
+    {
+        if (position >= good_)
+            throw ZuException(ZuStatus::fileError);
+        return TestStream::read(buffer, std::min<std::size_t>(size, good_ - position));
+    }
+
+private:
+    std::size_t good_;
+};
+
+} // namespace
+
+TEST_F(ZipTest, FailedItemLeavesItsNeighboursWhole)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    add(context, writer, L"before", compressible(5000), itemOptions());
+    for (std::size_t const size : {100'000, 3'000'000}) {
+        ZuStat stat = fileStat(L"folder/broken", size);
+        ZuPtr<FailingSource> const source = makeObject<FailingSource>(incompressible(size), size / 2);
+        EXPECT_THROW(writer->addItem(context, stat, nullptr, source, itemOptions(ZU_METHOD_STORE)), ZuException);
+    }
+    add(context, writer, L"after", compressible(5000), itemOptions());
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    CommandResult const test = runCommand("unzip -t " + quoted(archive));
+    EXPECT_EQ(test.status, 0) << test.output;
+    EXPECT_EQ(difference(readAll(newContext()), {{"before", compressible(5000)}, {"after", compressible(5000)}}), "");
+}
+
+TEST_F(ZipTest, HoldsMoreEntriesThanSixteenBitsCount)
+{
+    constexpr unsigned int count = 66'000;
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    ZuPtr<ZuItemOptions> const options = itemOptions(ZU_METHOD_STORE);
+    for (unsigned int i = 0; i < count; ++i)
+        add(context, writer, std::to_wstring(i % 100) + L"/" + std::to_wstring(i), "x", options);
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    CommandResult const listed = runCommand("unzip -l " + quoted(archive) + " | tail -1");
+    EXPECT_NE(listed.output.find("66000 files"), std::string::npos) << listed.output;
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    EXPECT_EQ(reader->itemCount(ZuItemFlag::file, true), count);
+}
+
+TEST_F(ZipTest, AlternateStreamsTravelWithTheirFile)
+{
+    ZuPtr<ZipArchiveItem> const file = ZipArchiveItem::create();
+    file->setName(L"file");
+    for (wchar_t const* const name : {L"b", L"a", L"c"}) {
+        ZuPtr<ZipArchiveItem> const stream = ZipArchiveItem::create();
+        stream->setName(name);
+        file->addAltStream(stream, ZU_ALT_NTFS_STREAM);
+        EXPECT_THROW(file->addAltStream(stream, ZU_ALT_NTFS_STREAM), ZuException);
+    }
+    ZuBuffer block;
+    ASSERT_EQ(zuSaveZipArchiveItemCD(static_cast<ZuArchiveItem*>(&*file), &block), 0U);
+    ZuPtr<ZipArchiveItem> loaded;
+    ASSERT_EQ(zuCreateZipArchiveItem(&block, loaded), 0U);
+    EXPECT_EQ(std::wstring(loaded->getName()), L"file");
+    std::wstring names;
+    for (std::size_t i = 0; ZipArchiveItem* const stream = loaded->getAltStream(i); ++i)
+        names += stream->getName();
+    EXPECT_EQ(names, L"abc");
+}
+
+// Data of unknown length end at their descriptor, not at bytes that look like one.
+TEST(ZipDataSubStream, FindsTheEndOfAnyData)
+{
+    auto const number = [](unsigned long long value, int size) {
+        return std::string(reinterpret_cast<char const*>(&value), size);
+    };
+    std::mt19937 random(1);
+    for (bool const zip64 : {false, true}) {
+        int const width = zip64 ? 8 : 4;
+        for (bool const signature : {false, true}) {
+            for (std::size_t const size : {0, 1, 23, 24, 25, 4071, 4072, 4073, 4096, 10'000}) {
+                std::string data(size, 0);
+                for (char& c : data)
+                    c = static_cast<char>(random());
+                if (size > 4000) {
+                    data.replace(1000, 4, "PK\3\4");
+                    // Its own offset, as a descriptor without signature would have it.
+                    data.replace(2004, 4, number(2000, 4));
+                    data.replace(3000, 4, "PK\7\b");
+                }
+                std::string const descriptor =
+                    (signature ? "PK\7\b" : "") + std::string("crc!") + number(size, width) + number(size, width);
+                for (std::string const rest : {"", "PK\1\2 and so on", "PK\3\4"}) {
+                    SCOPED_TRACE(testing::Message() << zip64 << signature << size << rest);
+                    ZuPtr<TestStream> const parent = makeObject<TestStream>(data + descriptor + rest);
+                    ZuPtr<ZipDataSubStream> const stream = ZipDataSubStream::create(parent, zip64);
+                    std::string found;
+                    char piece[1000];
+                    while (unsigned int const count = stream->read(piece, 1 + random() % sizeof(piece)))
+                        found.append(piece, count);
+                    EXPECT_TRUE(found == data) << found.size();
+                    EXPECT_EQ(parent->position, size);
+                }
+            }
+        }
+    }
+}
+
+TEST(ZipCentralDirEnd, IsFoundBehindCommentsThatLookLikeIt)
+{
+    ZuPtr<TestStream> const stream = makeObject<TestStream>(std::string(100, 'x'));
+    stream->position = 100;
+    ZipCentralDirEnd written;
+    written.setItemCount(3);
+    written.setSegmentItemCount(3);
+    written.setDirectorySize(70);
+    written.setDirectoryOffset(30);
+    written.setComment(L"PK\5\6 is how it begins, été");
+    written.write(stream, false);
+    ZipCentralDirEnd read;
+    ASSERT_TRUE(read.read(stream, true));
+    EXPECT_EQ(read.getItemCount(), 3U);
+    EXPECT_EQ(read.getDirectoryOffset(), 30U);
+    EXPECT_EQ(std::wstring(read.getComment()), written.getComment());
+
+    // Numbers beyond their fields take the longer record.
+    for (unsigned long long const offset : {0xFFFFFFFEULL, 0x100000000ULL, 0x123456789ABCULL}) {
+        written.setDirectoryOffset(offset);
+        written.setItemCount(offset);
+        written.write(stream, false);
+        ASSERT_TRUE(read.read(stream, true));
+        EXPECT_EQ(read.getDirectoryOffset(), offset);
+        EXPECT_EQ(read.getItemCount(), offset);
+    }
+}

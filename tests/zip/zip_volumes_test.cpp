@@ -1,0 +1,107 @@
+#include "zip/zip_fixture.h"
+
+#include <Brimcore/archive/split_archive_listener.h>
+
+namespace {
+
+std::string quoted(std::filesystem::path const& path)
+{
+    return "'" + path.native() + "'";
+}
+
+// Names the folder where the segments lie, once.
+class SegmentFinder : public ZuCounted<ZuSplitArchiveListener> {
+public:
+    explicit SegmentFinder(std::filesystem::path folder = {}) : folder_(std::move(folder)) {}
+
+    void* getInterface(unsigned int) override { return nullptr; }
+    unsigned int onNeedSegment(unsigned int, unsigned int, wchar_t const*, ZuString& folder) override
+    {
+        if (folder_.empty())
+            return 1;
+        folder = ZuString(std::wstring_view(wideFromNative(std::exchange(folder_, {}).native())));
+        return 0;
+    }
+    unsigned int onMediaProblem(unsigned int) override { return 1; }
+    unsigned int onMediaInUse(wchar_t const*, bool&) override { return 1; }
+
+private:
+    std::filesystem::path folder_;
+};
+
+class ZipVolumes : public ZipTest {
+protected:
+    ZuPtr<ZuArchiveContext> contextWithFinder(std::filesystem::path const& where = {})
+    {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        context->setSplitListener(makeObject<SegmentFinder>(where));
+        return context;
+    }
+
+    Files writeSplit(unsigned long long segmentSize)
+    {
+        ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setSegmentSize(segmentSize);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+        Files files = {{"noise", incompressible(700'000)}, {"text", compressible(200'000)}};
+        // Many headers, so that some would lie across two volumes.
+        for (int i = 0; i < 3000; ++i)
+            files["many/" + std::to_string(i)] = std::to_string(i);
+        for (auto const& [name, content] : files)
+            add(context, writer, wideFromNative(name), content,
+                itemOptions(ZU_METHOD_DEFLATE, name == "noise" ? ZU_ENCRYPT_AES_256 : ZU_ENCRYPT_NONE));
+        EXPECT_TRUE(writer->saveFile(context, 0));
+        return files;
+    }
+};
+
+} // namespace
+
+TEST_F(ZipVolumes, AreJoinedByOthersAndReadAgain)
+{
+    Files files = writeSplit(100'000);
+    EXPECT_EQ(readFile(folder / "test.z01").substr(0, 4), "PK\7\b");
+    for (auto const& entry : std::filesystem::directory_iterator(folder.path()))
+        EXPECT_LE(entry.file_size(), 100'000U) << entry.path();
+    CommandResult const joined =
+        runCommand("cd " + quoted(folder.path()) + " && zip -q -s 0 test.zip --out whole.zip && 7z t whole.zip '-p" +
+                   std::string(password) + "' && 7z t test.zip '-p" + password + "'");
+    EXPECT_EQ(joined.status, 0) << joined.output;
+    EXPECT_EQ(difference(readAll(contextWithFinder()), files), "");
+}
+
+TEST_F(ZipVolumes, OfOthersAreReadAndLookedForElsewhere)
+{
+    Files const files = {{"a", incompressible(300'000)}, {"b", compressible(400'000)}};
+    for (auto const& [name, content] : files)
+        writeFile(folder / name, content);
+    CommandResult const made = runCommand("cd " + quoted(folder.path()) + " && zip -q -s 64k test.zip a b");
+    ASSERT_EQ(made.status, 0) << made.output;
+    EXPECT_EQ(difference(readAll(contextWithFinder()), files), "");
+
+    std::filesystem::create_directory(folder / "elsewhere");
+    std::filesystem::rename(folder / "test.z03", folder / "elsewhere" / "test.z03");
+    for (int i : {4, 5, 6}) {
+        std::string const name = "test.z0" + std::to_string(i);
+        if (std::filesystem::exists(folder / name))
+            std::filesystem::copy(folder / name, folder / "elsewhere" / name);
+    }
+    std::filesystem::copy(folder / "test.zip", folder / "elsewhere" / "test.zip");
+    EXPECT_EQ(difference(readAll(contextWithFinder(folder / "elsewhere")), files), "");
+    // Without it the rest of the archive can't come out as if it were whole.
+    std::filesystem::remove(folder / "elsewhere" / "test.z03");
+    Files const found = readAll(contextWithFinder());
+    EXPECT_FALSE(found.contains("a"));
+}
+
+TEST_F(ZipVolumes, OfAnAbandonedArchiveAreRemoved)
+{
+    ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setSegmentSize(100'000);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+    add(context, writer, L"noise", incompressible(700'000), itemOptions());
+    writer->abort(context);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
