@@ -25,12 +25,15 @@ void makeIdentity(std::string const& email, std::string const& name, std::string
     myPID->toJSON(true);
     if (!verifyText(myPID->signedText, myPID->signature, pubkey_b64))
         throw DaxelException("Internal Error", "Can't verify own signature in PID");
+    // Before anything is uploaded, so that any later sync can finish what breaks off from here on.
+    generateSinfo(password);
 }
 
-// An attempt whose answer got lost may have taken the e-mail address. Only the same identity can still have it.
-bool isRepeated(std::string const& email, std::string const& name, std::string const& password)
+// The service may have this identity already, although nobody has heard its answer. With another one the e-mail address
+// would be lost.
+bool isHalfMade(std::string const& email, std::string const& name, std::string const& password)
 {
-    return myPID->id == 0 && myPID->email == email && myPID->name == name && mySID->decryptOK(password);
+    return !myUser->newSproxy.empty() && myPID->email == email && myPID->name == name && mySID->decryptOK(password);
 }
 
 } // namespace
@@ -38,7 +41,7 @@ bool isRepeated(std::string const& email, std::string const& name, std::string c
 bool createAccount(std::string const& email, std::string const& name, std::string const& password, std::string const&)
 {
     init();
-    if (isRepeated(email, name, password))
+    if (isHalfMade(email, name, password))
         pubkey_b64 = ownPublicKey();
     else
         makeIdentity(email, name, password);
@@ -49,6 +52,7 @@ bool createAccount(std::string const& email, std::string const& name, std::strin
     } catch (DaxelException const& error) {
         if (error.category == "HTTP Error" && error.httpCode == 409) {
             mdClearAll();
+            mdClear(myUser);
             forgetPrivateKey();
             pubkey_b64.clear();
         }
@@ -58,7 +62,6 @@ bool createAccount(std::string const& email, std::string const& name, std::strin
     if (!accepted)
         return false;
 
-    generateSinfo(password);
     setAuthHeader();
     try {
         sync(false);

@@ -1,6 +1,7 @@
 #include "records/identity_records.h"
 
 #include "crypto/password_cipher.h"
+#include "crypto/rsa_keys.h"
 #include "settings.h"
 #include "text_coding.h"
 
@@ -10,10 +11,11 @@ bool SID::decryptOK(std::string const& password)
 {
     if (prikey.empty())
         return false;
-    std::string const der = prikeyDecrypt(prikey, password);
+    std::string der = prikeyDecrypt(prikey, password);
     if (der.empty())
         return false;
-    prikey_der = der;
+    forgetPrivateKey();
+    prikey_der = std::move(der);
     return true;
 }
 

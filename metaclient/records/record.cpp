@@ -133,7 +133,7 @@ bool DaxelMetadata::restore(std::string const& text)
     return loaded;
 }
 
-bool DaxelMetadata::fetch(std::string const& path, bool /*noSSL*/)
+bool DaxelMetadata::fetch(std::string const& path, bool)
 {
     DCSR request;
     request.get(path);

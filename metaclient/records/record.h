@@ -45,7 +45,8 @@ public:
     bool update(Json::Value const& value);
     bool restore(std::string const& text);
 
-    bool fetch(std::string const& path, bool noSSL);
+    // Scripts pass a flag that changes nothing: all requests are made, and encrypted, alike.
+    bool fetch(std::string const& path, bool);
     bool getNoSSL();
 
     // The first record of a list query.

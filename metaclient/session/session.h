@@ -38,7 +38,7 @@ void mdClear(boost::shared_ptr<T>& object)
     object = boost::make_shared<T>();
 }
 
-// The User, the features and the key pair stay: they belong to whoever logs in or creates an account next.
+// Leaves the User, the features and the key pair to log-in and account creation, which replace them.
 void mdClearAll();
 
 // Makes the sproxy and the SID's key of a new password. The next sync uploads both.

@@ -15,7 +15,10 @@ namespace {
 // stays for the next sync, and sproxy as the service has it: log-in tells by it whether the password was changed.
 bool uploadUser()
 {
-    if (myUser->newSproxy.empty() || !myUser->get())
+    if (myUser->newSproxy.empty())
+        return myUser->sync();
+    myUser->id = myPID->id; // of a new account, whose PID may have got through only now
+    if (!myUser->get())
         return myUser->sync();
 
     User before = *myUser;

@@ -30,10 +30,8 @@ int upgradeStateFor(AssetFeature const& feature)
 }
 
 // The service can list any right it likes. Only the signature shows that it is the user's.
-bool isGrantedByUser(AssetRight const& right)
+bool isSignedByUser(AssetRight const& right)
 {
-    if (right.owner != myPID->urn)
-        return false;
     if (right.signature.empty())
         return right.remoteDirty; // not yet signed for upload
     return verifyMyText(signableText(right.signedRecord()), right.signature);
@@ -91,8 +89,9 @@ void StateProcessor::examineKeys()
     for (boost::shared_ptr<AssetRight> const& right : recordsOf(myRights)) {
         boost::shared_ptr<Asset> const asset = assets_.record(right->asset);
         boost::shared_ptr<XPID> const participant = xpids_.record(right->participant);
-        if (right->access == "allow" && asset && asset->owner == myUrn_ && participant &&
-            !distribution.keysLackedBy(participant->urn, *asset).empty() && isGrantedByUser(*right) &&
+        if (right->access != "allow" || right->owner != myUrn_ || !asset || asset->owner != myUrn_ || !participant)
+            continue;
+        if (!distribution.keysLackedBy(participant->urn, *asset).empty() && isSignedByUser(*right) &&
             hasItsOwnKey(*participant))
             distribution.giveKeys(*asset, *participant);
     }

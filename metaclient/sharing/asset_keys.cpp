@@ -39,9 +39,11 @@ boost::shared_ptr<AssetKey> issueAssetKey(boost::shared_ptr<Asset> asset)
         if (other->asset == asset->urn)
             key->keysequence = std::max(key->keysequence, other->keysequence + 1);
 
-    std::string const sessionKey = generateSessionKey();
-    key->keymaterial = RSAencrypt(sessionKey, myPID->pubkey);
-    if (decryptSessionKey(key->keymaterial) != sessionKey)
+    MemPS sessionKey, unwrapped;
+    sessionKey.storage = generateSessionKey();
+    key->keymaterial = RSAencrypt(sessionKey.storage, myPID->pubkey);
+    unwrapped.storage = decryptSessionKey(key->keymaterial);
+    if (unwrapped.storage != sessionKey.storage)
         throw DaxelException("Internal Error", "Session key verification failed - did not match after decryption");
     myKeys->push_back(key);
     return key;
@@ -96,12 +98,14 @@ void KeyDistribution::giveKeys(Asset const& asset, XPID const& participant)
     if (!hasItsOwnKey(participant))
         throw DaxelException("Internal Error", "Cannot give key(s) to recipient - XPID not found.");
     for (boost::shared_ptr<AssetKey> const& key : keysLackedBy(participant.urn, asset)) {
+        MemPS sessionKey;
+        sessionKey.storage = decryptSessionKey(key->keymaterial);
         auto const copy = boost::make_shared<AssetKey>();
         copy->asset = asset.urn;
         copy->owner = myPID->urn;
         copy->participant = participant.urn;
         copy->keysequence = key->keysequence;
-        copy->keymaterial = RSAencrypt(decryptSessionKey(key->keymaterial), participant.pubkey);
+        copy->keymaterial = RSAencrypt(sessionKey.storage, participant.pubkey);
         myKeys->push_back(copy);
         known_.emplace(copy->geturn(), copy);
     }

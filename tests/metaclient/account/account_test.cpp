@@ -20,13 +20,20 @@ protected:
 };
 
 // The first attempt has taken the address, but nobody knows.
-TEST_F(AccountTest, IsMadeByASecondAttemptWhenTheFirstAnswerGotLost)
+TEST_F(AccountTest, IsFinishedByTheNextAttemptOrSync)
 {
-    answer("pid/", 500, "{}", 0, true);
-    EXPECT_THROW(createAccount(email, "Owner", "secret", ""), DaxelException);
+    auto const createWithoutAnswer = [&](std::string const& address) {
+        answer("pid/", 500, "{}", 0, true);
+        EXPECT_THROW(createAccount(address, "Owner", "secret", ""), DaxelException);
+    };
+    createWithoutAnswer(email);
     EXPECT_TRUE(createAccount(email, "Owner", "secret", ""));
-    forgetSession();
-    EXPECT_TRUE(login(email, "secret"));
+    createWithoutAnswer("other@example.org");
+    sync(false);
+    for (char const* const address : {email, "other@example.org"}) {
+        forgetSession();
+        EXPECT_TRUE(login(address, "secret"));
+    }
 }
 
 // The old password still opens the account. But once the log-in with it has failed half way, a sync must not bring up
