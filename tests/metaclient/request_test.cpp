@@ -1,6 +1,8 @@
 #include "request.h"
 
+#include "account/account_changes.h"
 #include "daxel_exception.h"
+#include "json.h"
 #include "session_fixture.h"
 
 namespace DaxelMeta {
@@ -67,6 +69,39 @@ TEST_F(Request, CutsOddAnswersInTheLog)
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "BAD HTTP Response text: " + std::string(50, 'x') +
                                                           "\nBAD HTTP Response text: " + std::string(50, 'y') +
                                                           "(...)\n");
+}
+
+TEST_F(Request, LogsInWithWhatTheHostSaysOfItself)
+{
+    createAccount("owner@example.org", "Owner", "secret", "");
+    setAppVersion("7.1");
+    setPlatform("Debian");
+    myDevice->urn = "device-1";
+    for (int const id : {0, 1}) {
+        service_.requests();
+        EXPECT_EQ(DCSR().getAccessToken(id, "owner@example.org"), 1);
+        Json::Value const logIn = service_.control("requests")[1];
+        Json::Value sent;
+        ASSERT_TRUE(parse(logIn["body"].asString(), sent));
+        EXPECT_EQ(sent["appVersion"], "7.1");
+        EXPECT_EQ(sent["platform"], "Debian");
+        EXPECT_EQ(sent["deviceId"], "device-1");
+        EXPECT_EQ(sent.isMember("email"), id == 0);
+        EXPECT_EQ(sent.isMember("id"), id == 1);
+    }
+    setAppVersion("");
+    setPlatform("");
+}
+
+TEST_F(Request, EndsTokensOnDemand)
+{
+    EXPECT_EQ(expireToken(), 0);
+    accessToken = "token";
+    EXPECT_EQ(expireToken(), 1);
+    setPrefix("http://localhost:1/");
+    EXPECT_EQ(expireToken(), 2);
+    EXPECT_EQ(accessToken, "token") << "renewed when the service refuses it";
+    accessToken.clear();
 }
 
 } // namespace
