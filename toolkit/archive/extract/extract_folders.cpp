@@ -77,7 +77,7 @@ unsigned int ExtractFile::extractContents(ZuArchiveItem* item, ZuString const& p
     unsigned int count = 0;
     inside_.push_back(item);
     for (unsigned int const kind : {ZuItemFlag::folder, ZuItemFlag::file}) {
-        ZuPtr<ZuIterator> const entries = folder->itemIterator(kind, false, ZU_SORT_NONE, 0);
+        ZuPtr<ZuIterator> const entries = folder->itemIterator(kind, false, ZU_SORT_POSITION, 0);
         while (ZuArchiveItem* const entry = entries->next())
             count += extractItem(entry, path, folder, filter, flags);
     }

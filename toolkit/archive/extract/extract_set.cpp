@@ -144,12 +144,12 @@ unsigned int ExtractFileSet::extractOneByOne(Selection const& selection)
         return 0;
     beginSet(size);
 
-    // Volumes are asked for one after the other when the items come as they are stored.
-    bool const stored = (archive_->getArchiveFlags() & ZuArchiveFlag::segmented) != 0;
-    if (stored)
+    // Front to back, the archive is read fastest. Its volumes are then asked for one after the other, if the items of
+    // all folders come in one row.
+    bool const segmented = (archive_->getArchiveFlags() & ZuArchiveFlag::segmented) != 0;
+    if (segmented)
         flags_ &= ~ZuExtractFileFlag::recurse;
-    ZuPtr<ZuIterator> const items =
-        stored ? itemsOf(selection, ZU_SORT_POSITION, recurse) : itemsOf(selection, ZU_SORT_NONE, false);
+    ZuPtr<ZuIterator> const items = itemsOf(selection, ZU_SORT_POSITION, segmented && recurse);
     unsigned int count = 0;
     while (ZuArchiveItem* const item = items->next())
         count += extractItem(item, destination_, base_, filter_, flags_);

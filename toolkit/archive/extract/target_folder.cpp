@@ -1,5 +1,6 @@
 #include "archive/extract/target_folder.h"
 
+#include "foundation/files/current_umask.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
@@ -14,6 +15,7 @@
 namespace {
 
 constexpr mode_t newFolderMode = 0700;
+constexpr unsigned int umaskApplied = 1;
 
 std::shared_ptr<int const> hold(int descriptor)
 {
@@ -62,7 +64,8 @@ int enterFolder(int parent, std::string const& name, bool create, std::string_vi
 } // namespace
 
 TargetFolder::TargetFolder(wchar_t const* destination, bool restoresOwner)
-    : destination_(withoutFinalSlash(nativeFromWide(destination ? destination : L""))), restoresOwner_(restoresOwner)
+    : destination_(withoutFinalSlash(nativeFromWide(destination ? destination : L""))), restoresOwner_(restoresOwner),
+      umask_(currentUmask())
 {
 }
 
@@ -175,17 +178,18 @@ ZuStat TargetFolder::applicable(ZuStat const& stat) const
     constexpr unsigned int usualFile = 0100666u << 16, usualFolder = 0040777u << 16;
 
     ZuStat allowed = stat;
-    unsigned int const attributes = stat.getAttributes();
+    unsigned int attributes = stat.getAttributes();
     if (attributes <= 0xFFFF)
-        allowed.setAttributes(attributes | (stat.isFolder() ? usualFolder : usualFile));
+        attributes |= stat.isFolder() ? usualFolder : usualFile;
     else if (!restoresOwner_)
-        allowed.setAttributes(attributes & ~setIdAndSticky);
+        attributes &= ~setIdAndSticky;
+    allowed.setAttributes(attributes & ~(umask_ << 16));
     return allowed;
 }
 
 void TargetFolder::applyStat(wchar_t const* path, ZuStat const& stat)
 {
-    g_pFileSystem->setFileStat(locate(path, false).widePath(), applicable(stat), 0);
+    g_pFileSystem->setFileStat(locate(path, false).widePath(), applicable(stat), umaskApplied);
 }
 
 TargetFile::TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld)
@@ -230,7 +234,7 @@ void TargetFile::finish(ZuStat const& stat)
 {
     stream_->close();
     stream_ = nullptr;
-    g_pFileSystem->setFileStat(wideFromNative(writtenPath_).c_str(), folder_.applicable(stat), 0);
+    g_pFileSystem->setFileStat(wideFromNative(writtenPath_).c_str(), folder_.applicable(stat), umaskApplied);
     if (replaces_) {
         if (std::error_code const error = replaceFile(writtenPath_, place_.path()))
             fail(nativeFromWide(path_.view()), error.value());

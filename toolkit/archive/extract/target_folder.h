@@ -53,6 +53,8 @@ private:
 
     std::string destination_;
     bool const restoresOwner_;
+    // Asked once: finding it out takes longer than writing a small file.
+    unsigned int const umask_;
     std::set<std::wstring, std::less<>> trusted_;
     // Items of one folder mostly come together.
     std::string lastParent_;
