@@ -139,7 +139,9 @@ std::string sinfoHash(std::string const& sinfo, std::string const& password)
 
 std::string sproxyToHash(std::string const& sproxy, std::string const& password)
 {
-    return sinfoHash(sinfoDecrypt(sproxy, password), password);
+    MemPS sinfo;
+    sinfo.storage = sinfoDecrypt(sproxy, password);
+    return sinfoHash(sinfo.storage, password);
 }
 
 std::string prikeyEncrypt(std::string const& der, std::string const& password)

@@ -51,6 +51,7 @@ public:
     EVP_PKEY* read(std::string const& der)
     {
         if (!key_ || der != der_) {
+            forget();
             unsigned char const* cursor = bytesOf(der);
             key_.reset(read_(EVP_PKEY_RSA, nullptr, &cursor, der.size()));
             if (!key_)

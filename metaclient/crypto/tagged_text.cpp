@@ -37,9 +37,6 @@ MemPS::~MemPS()
 void MemPS::set(std::string const& text, bool base64)
 {
     storage = base64 ? base64_decode(text) : text;
-    data = reinterpret_cast<unsigned char const*>(storage.data());
-    cursor = nullptr;
-    length = storage.size();
 }
 
 } // namespace DaxelMeta

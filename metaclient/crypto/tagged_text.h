@@ -12,7 +12,7 @@ std::string checkPrefix(std::string const& text, std::string const& tag);
 // Base64 for urns and paths: "," in place of "/".
 std::string urnsafe(std::string const& text);
 
-// Bytes on their way into the crypto library, wiped when the holder goes: most of them are passwords and keys.
+// Holds a password or a key, and wipes it when it goes.
 struct MemPS {
     MemPS() = default;
     MemPS(MemPS const&) = delete;
@@ -22,9 +22,6 @@ struct MemPS {
     void set(std::string const& text, bool base64);
 
     std::string storage;
-    unsigned char const* data = nullptr;
-    unsigned char const* cursor = nullptr; // for DER readers, which advance it
-    unsigned int length = 0;
 };
 
 } // namespace DaxelMeta

@@ -71,7 +71,7 @@ constexpr struct {
 
 boost::shared_ptr<SerialList> serializeAll(bool incremental)
 {
-    auto const serials = boost::make_shared<SerialList>();
+    auto serials = boost::make_shared<SerialList>();
     std::set<std::string> names;
     std::vector<boost::shared_ptr<DaxelMetadata>> records;
     for (boost::shared_ptr<DaxelMetadata> const& record : storedRecords()) {

@@ -1,5 +1,6 @@
 """Accounts stay reachable: over password changes that break off, and when one process serves several of them."""
 
+import json
 import unittest
 
 from client_process import Client, Refused, ServiceCase
@@ -38,6 +39,19 @@ class Accounts(ServiceCase):
         with self.assertRaises(Refused):
             client.sync(False)
         self.assertEqual(self.requests(), ["POST pid/"])
+
+    def test_know_their_devices(self):
+        owner = self.account("owner")
+        owner.run("device = getMyDevice(); device.urn, device.name = 'laptop-1', 'Laptop'; device.changed()")
+        owner.findOrAddAsset("Docs", "dropbox", "c1")
+        owner.sync(False)
+        self.assertEqual(self.requests(), ["POST device/", "POST asset/", "POST assetkey/", "GET etag/1/"])
+        self.service.expire_tokens()
+        owner.sync(True)
+        requests = self.service.requests()
+        self.assertIn("device/1/", [request["path"] for request in requests])
+        [log_in] = [request["body"] for request in requests if request["method"] == "POST"]
+        self.assertEqual(json.loads(log_in)["deviceId"], "laptop-1")
 
     def test_tell_other_devices_of_a_new_password(self):
         owner, other = self.account("owner"), self.client()

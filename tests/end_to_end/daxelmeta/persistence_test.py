@@ -66,7 +66,9 @@ class Persistence(ServiceCase):
 
         third = self.client()
         store.restore(third)
+        self.requests()
         third.login("owner@example.org", "owner")
+        self.assertEqual(self.requests(), ["GET sproxy/owner%40example.org/"])
         third.sync(False)
         self.assertIn("POST asset/", self.requests())
         third.changePassword("owner", "new")
