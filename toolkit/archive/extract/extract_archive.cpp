@@ -1,5 +1,6 @@
 #include "archive/extract_archive.h"
 
+#include "archive/archive_parts.h"
 #include "archive/create_archive.h"
 #include "archive/options/archive_options.h"
 #include "archive/progress_stream.h"
@@ -23,23 +24,8 @@ bool verifies(unsigned int flags)
 
 void* ExtractArchive::getInterface(unsigned int id)
 {
-    auto const ask = [&](auto* object) { return object ? object->getInterface(id) : nullptr; };
-    switch (id) {
-    case zuInterfaceNumber<ZuArchiveOptions>:
-        return ask(static_cast<ZuArchiveOptions*>(archiveOptions_));
-    case zuInterfaceNumber<ZuItemOptions>:
-        return ask(static_cast<ZuItemOptions*>(itemOptions_));
-    case zuInterfaceNumber<ZuSession>:
-        return ask(static_cast<ZuSession*>(session_));
-    case zuInterfaceNumber<ArchiveFolder>:
-    case zuInterfaceNumber<ArchiveRootFolder>:
-        return ask(static_cast<ArchiveRootFolder*>(rootFolder_));
-    default:
-        break;
-    }
-    if (void* const part = partOf<ZuArchiveFolder, ZuArchiveRootFolder, ZuExtractArchive, ExtractArchive>(this, id))
-        return part;
-    return ask(static_cast<ZuStream*>(archiveStream_));
+    ArchiveParts const parts{archiveOptions_, itemOptions_, session_, rootFolder_, archiveStream_};
+    return parts.find<ZuExtractArchive, ExtractArchive>(this, id);
 }
 
 ZuPtr<ZuIterator> ExtractArchive::itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort,

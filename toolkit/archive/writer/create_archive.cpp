@@ -1,5 +1,6 @@
 #include "archive/create_archive.h"
 
+#include "archive/archive_parts.h"
 #include "archive/format_extras.h"
 #include "archive/writer/hard_link_memory.h"
 #include "foundation/files/file_stream.h"
@@ -19,23 +20,8 @@ CreateArchive::~CreateArchive() = default;
 
 void* CreateArchive::getInterface(unsigned int id)
 {
-    auto const ask = [&](auto* object) { return object ? object->getInterface(id) : nullptr; };
-    switch (id) {
-    case zuInterfaceNumber<ZuArchiveOptions>:
-        return ask(static_cast<ArchiveOptions*>(archiveOptions_));
-    case zuInterfaceNumber<ZuItemOptions>:
-        return ask(static_cast<ZuItemOptions*>(itemOptions_));
-    case zuInterfaceNumber<ZuSession>:
-        return ask(static_cast<ZuSession*>(session_));
-    case zuInterfaceNumber<ArchiveFolder>:
-    case zuInterfaceNumber<ArchiveRootFolder>:
-        return ask(static_cast<ArchiveRootFolder*>(rootFolder_));
-    default:
-        break;
-    }
-    if (void* const part = partOf<ZuArchiveFolder, ZuArchiveRootFolder, ZuCreateArchive, CreateArchive>(this, id))
-        return part;
-    return ask(static_cast<ZuStream*>(stream_));
+    ArchiveParts const parts{archiveOptions_, itemOptions_, session_, rootFolder_, stream_};
+    return parts.find<ZuCreateArchive, CreateArchive>(this, id);
 }
 
 ZuPtr<ZuIterator> CreateArchive::itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort, unsigned int exclude)

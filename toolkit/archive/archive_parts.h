@@ -1,0 +1,36 @@
+// Readers and writers also answer for what they hold: whoever has an archive reaches its options, session and stream.
+
+#pragma once
+
+#include "archive/tree/archive_root_folder.h"
+
+#include <Brimcore/foundation/stream.h>
+
+struct ArchiveParts {
+    ZuObject* archiveOptions;
+    ZuObject* itemOptions;
+    ZuObject* session;
+    ArchiveRootFolder* rootFolder;
+    // Asked for what nobody else knows.
+    ZuStream* stream;
+
+    template <class... Interfaces, class Archive>
+    void* find(Archive* archive, unsigned int id) const
+    {
+        auto const ask = [&](auto* object) { return object ? object->getInterface(id) : nullptr; };
+        switch (id) {
+        case zuInterfaceNumber<ZuArchiveOptions>:
+            return ask(archiveOptions);
+        case zuInterfaceNumber<ZuItemOptions>:
+            return ask(itemOptions);
+        case zuInterfaceNumber<ZuSession>:
+            return ask(session);
+        case zuInterfaceNumber<ArchiveFolder>:
+        case zuInterfaceNumber<ArchiveRootFolder>:
+            return ask(rootFolder);
+        default:
+            void* const part = partOf<ZuArchiveFolder, ZuArchiveRootFolder, Interfaces...>(archive, id);
+            return part ? part : ask(stream);
+        }
+    }
+};
