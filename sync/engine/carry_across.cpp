@@ -44,48 +44,71 @@ bool SyncPair::mayReplace(std::wstring const& path)
     return true;
 }
 
-bool SyncPair::doCopy(std::wstring const& source, std::wstring const& destination, int tries)
+std::optional<CopyOrigin> SyncPair::doCopy(std::wstring const& source, std::wstring const& destination, int tries)
 {
     SYNCPAIR_DEBUG("doCopy()");
     if (isLeftAlone(source) || isLeftAlone(destination))
-        return true;
+        return std::nullopt;
+    ItemKind const kind = ItemVersion::at(source).kind;
     for (;; sleepWithCheck(4, 1000)) {
-        ItemVersion const from = ItemVersion::at(source), to = ItemVersion::at(destination);
-        if (!from) {
+        // Looked at before each attempt: the user may have saved either of them during the pause.
+        CopyOrigin const origin(*this, source);
+        ItemVersion const to = ItemVersion::at(destination);
+        if (!origin.version() || origin.version().kind != kind) {
             SYNCPAIR_DEBUG("doCopy() File not found: %s", nativeFromWide(source).c_str());
-            return false;
+            return std::nullopt;
         }
-        if (to && (to.kind != from.kind || from.kind == ItemKind::folder))
-            return to.kind == from.kind;
-        // Asked before each attempt: the user may have saved during the pause.
+        if (to && to.kind != kind)
+            return std::nullopt;
+        if (to && kind == ItemKind::folder)
+            return origin;
         if (!mayReplace(destination))
-            return false;
+            return std::nullopt;
         try {
-            if (from.kind == ItemKind::folder) {
+            if (kind == ItemKind::folder) {
                 copyHandler->copyDir(source, destination);
-                return true;
+                return origin;
             }
             removeReadOnlyAttribute(destination, S_IRUSR | S_IWUSR);
             removeReadOnlyAttribute(source, S_IRUSR);
             if (!copyHandler->copyFile(source, destination)) {
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
-                return false;
+                return std::nullopt;
             }
-            break;
+            bool const isEncrypted = isSrcFolder(source);
+            SYNCPAIR_INFO("{ST}\t%s\t%s", isEncrypted ? "encrypt" : "decrypt", nativeFromWide(source).c_str());
+            putNotification(L"SYNC", std::wstring(isEncrypted ? L"Copied (encrypted) " : L"Copied (decrypted) ")
+                                         .append(lastComponent(source))
+                                         .append(L" successfully."));
+            return origin;
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());
             bool const isHopeless = error.code() == boost::system::errc::filename_too_long;
-            if (--tries <= 0 || from.kind == ItemKind::folder || isHopeless)
-                return false;
+            if (--tries <= 0 || kind == ItemKind::folder || isHopeless)
+                return std::nullopt;
         }
     }
-    bool const isEncrypted = isSrcFolder(source);
-    SYNCPAIR_INFO("{ST}\t%s\t%s", isEncrypted ? "encrypt" : "decrypt", nativeFromWide(source).c_str());
-    putNotification(L"SYNC", std::wstring(isEncrypted ? L"Copied (encrypted) " : L"Copied (decrypted) ")
-                                 .append(lastComponent(source))
-                                 .append(L" successfully."));
-    return true;
+}
+
+void SyncPair::carryParents(Tree const& from, std::wstring const& path, Tree const& to)
+{
+    std::wstring const folder = path.substr(0, path.rfind(L'/'));
+    std::wstring const target = to.pathFor(keyBelow(from.folder, folder, true), true);
+    if (folder == from.folder || ItemVersion::at(target))
+        return;
+    carryParents(from, folder, to);
+    if (std::optional<CopyOrigin> const origin = doCopy(folder, target, 1))
+        recordCopy(from, folder, to, target, *origin);
+}
+
+void SyncPair::recordCopy(Tree const& from, std::wstring const& source, Tree const& to, std::wstring const& target,
+                          CopyOrigin const& origin)
+{
+    if (origin.version().kind == ItemKind::folder)
+        touch(target, origin.time());
+    from.states[source] = origin.stateEntry();
+    setState(to.states, target, origin);
 }
 
 bool SyncPair::doDelete(std::wstring const& path, bool isFolder)
@@ -114,9 +137,11 @@ bool SyncPair::doDelete(std::wstring const& path, bool isFolder)
             if (!tree.isAsKnown(path, item))
                 return false;
             journal.noteDeletion(path);
-            if (unlink(nativeFromWide(path).c_str()) != 0)
+            int const error = unlink(nativeFromWide(path).c_str()) == 0 ? 0 : errno;
+            journal.noteOutcome(error == 0);
+            if (error != 0)
                 throw boost::filesystem::filesystem_error("Could not delete", path,
-                                                          {errno, boost::system::system_category()});
+                                                          {error, boost::system::system_category()});
         }
     } catch (boost::filesystem::filesystem_error const& error) {
         SYNCPAIR_ERROR("doDelete() error: %s", error.what());

@@ -24,11 +24,16 @@ bool FolderDeletion::remove(std::wstring const& folder)
     FolderListing again(native);
     if (!removeContents(again, folder))
         return false;
-    journal_.noteDeletion(folder);
-    if (rmdir(native.c_str()) != 0)
-        return false;
-    ++removedItems_;
-    return true;
+    return removeItem(AT_FDCWD, native, folder, true);
+}
+
+bool FolderDeletion::removeItem(int parent, std::string const& name, std::wstring const& path, bool isFolder)
+{
+    journal_.noteDeletion(path);
+    bool const isRemoved = unlinkat(parent, name.c_str(), isFolder ? AT_REMOVEDIR : 0) == 0;
+    journal_.noteOutcome(isRemoved);
+    removedItems_ += isRemoved;
+    return isRemoved;
 }
 
 bool FolderDeletion::holdsNews(FolderListing& listing, std::wstring const& folder) const
@@ -65,10 +70,8 @@ bool FolderDeletion::removeContents(FolderListing& listing, std::wstring const& 
         } else if (isNews({name, ItemVersion::at(path)}, path)) {
             return false;
         }
-        journal_.noteDeletion(path);
-        if (unlinkat(listing.descriptor(), name.c_str(), isFolder ? AT_REMOVEDIR : 0) != 0)
+        if (!removeItem(listing.descriptor(), name, path, isFolder))
             return false;
-        ++removedItems_;
     }
     return true;
 }

@@ -22,6 +22,7 @@ public:
 
 private:
     bool holdsNews(FolderListing& listing, std::wstring const& folder) const;
+    bool removeItem(int parent, std::string const& name, std::wstring const& path, bool isFolder);
     bool removeContents(FolderListing& listing, std::wstring const& folder);
     bool isNews(FolderListing::Entry const& entry, std::wstring const& path) const;
 

@@ -54,8 +54,8 @@ private:
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(counterpart(added, true)).c_str());
 
         // What else has changed below the folder shows in the next scan, under its new name.
-        pair_.purgeSyncListByPrefix(keyBelow(tree1_.folder, deleted, true), tree1_.changes);
-        pair_.purgeSyncListByPrefix(keyBelow(tree1_.folder, added, true), tree1_.changes);
+        pair_.purgeSyncListByPrefix(tree1_.changeKey(deleted, true), tree1_.changes);
+        pair_.purgeSyncListByPrefix(tree1_.changeKey(added, true), tree1_.changes);
         pair_.purgeFileRenameListByPrefix(deleted, tree1_.folder);
     }
 
@@ -67,8 +67,8 @@ private:
             return;
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(deleted).c_str());
         SYNCPAIR_INFO("{ST}\trename\t%s", nativeFromWide(deleted).c_str());
-        tree1_.changes.erase(keyBelow(tree1_.folder, deleted, false));
-        tree1_.changes.erase(keyBelow(tree1_.folder, added, false));
+        tree1_.changes.erase(tree1_.changeKey(deleted, false));
+        tree1_.changes.erase(tree1_.changeKey(added, false));
     }
 
     // Equal hashes say little about large files: only their beginnings were compared.
@@ -89,6 +89,8 @@ private:
         // The last run may have been ended between the renaming and the writing of the state.
         bool const wasMoved =
             !before && after.kind == renamed.kind && (isFolder || after.time.tv_sec == renamed.time.tv_sec);
+        if (canMove)
+            pair_.carryParents(tree1_, to, tree2_);
         if (!wasMoved && !(canMove && pair_.renameHandler(otherFrom, otherTo)))
             return false;
         pair_.putNotification(L"SYNC", std::wstring(L"Renamed ").append(lastComponent(from)));
@@ -147,11 +149,14 @@ bool SyncPair::moveFile(std::wstring const& from, std::wstring const& to)
     std::wstring const& folder = isSrcFolder(from) ? sourceFolder : destFolder;
     if (passesThroughLink(folder, from) || passesThroughLink(folder, to))
         return false;
+    StepJournal const journal(stepJournalFile());
+    journal.noteRename(from, to);
     try {
-        StepJournal(stepJournalFile()).noteRename(from, to);
         moveWithoutReplacing(from, to);
+        journal.noteOutcome(true);
         return true;
     } catch (boost::filesystem::filesystem_error const& error) {
+        journal.noteOutcome(false);
         SYNCPAIR_ERROR("moveFile() filesystem_error: %s", error.what());
     }
     return false;

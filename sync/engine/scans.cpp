@@ -85,7 +85,7 @@ private:
     void examine(std::wstring const& path, ItemVersion const& version)
     {
         bool const isFolder = version.kind == ItemKind::folder;
-        auto const key = [&] { return keyBelow(tree_.folder, path, isFolder); };
+        auto const key = [&] { return tree_.changeKey(path, isFolder); };
         // An earlier pass has seen it.
         if (!tree_.changes.empty() && tree_.changes.contains(key()))
             return;
@@ -182,7 +182,7 @@ private:
     void noteDeletion(std::wstring const& path, bool isFolder)
     {
         pair_.dirty = true;
-        std::wstring key = keyBelow(tree_.folder, path, isFolder);
+        std::wstring key = tree_.changeKey(path, isFolder);
         if (!tree_.changes.contains(key))
             deletions_.try_emplace(std::move(key), SyncObject{true, Clock::now(), path, {}, isFolder});
     }

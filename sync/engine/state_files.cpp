@@ -2,6 +2,7 @@
 
 #include "engine/engine_log.h"
 #include "engine/root_folders.h"
+#include "engine/step_journal.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
 #include "support/path_relations.h"
@@ -185,12 +186,7 @@ void SyncPair::loadStateFromDisk(std::wstring const& file, Tree const& tree)
 
 void SyncPair::replaySteps()
 {
-    boost::filesystem::ifstream lines(stepJournalFile(), std::ios::binary);
-    for (std::string line; std::getline(lines, line);) {
-        std::size_t const tab = line.find('\t');
-        std::wstring const from = wideFromNative(std::string_view(line).substr(0, tab));
-        std::wstring const to =
-            tab == line.npos ? std::wstring() : wideFromNative(std::string_view(line).substr(tab + 1));
+    for (auto const& [from, to, isCertain] : StepJournal::read(stepJournalFile())) {
         Tree const tree = isSrcFolder(from) ? sourceTree() : destTree();
         Tree const other = isSrcFolder(from) ? destTree() : sourceTree();
         auto const state = tree.states.find(from);
@@ -200,17 +196,14 @@ void SyncPair::replaySteps()
         auto const counterpart = [&](std::wstring const& path) {
             return other.pathFor(keyBelow(tree.folder, path, isFolder), isFolder);
         };
-        ItemVersion const item = ItemVersion::at(from);
-        if (!to.empty()) {
-            if (!item || ItemVersion::at(to)) {
-                updateStateListByParent(from, to, tree.states);
-                updateStateListByParent(counterpart(from), counterpart(to), other.states);
-            }
-        } else if (!item || item.time.tv_sec > recordedTime(state->second)) {
-            // Gone, or made anew since.
-            std::wstring const otherPath = counterpart(from);
+        if (!isCertain && ItemVersion::at(from))
+            continue;
+        if (to.empty()) {
             delState(tree.states, from, isFolder);
-            delState(other.states, otherPath, isFolder);
+            delState(other.states, counterpart(from), isFolder);
+        } else {
+            updateStateListByParent(from, to, tree.states);
+            updateStateListByParent(counterpart(from), counterpart(to), other.states);
         }
         dirty = true;
     }

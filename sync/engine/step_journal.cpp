@@ -2,6 +2,9 @@
 
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <boost/filesystem/fstream.hpp>
+
+#include <algorithm>
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -26,6 +29,27 @@ void StepJournal::noteDeletion(std::wstring const& path) const
 void StepJournal::noteRename(std::wstring const& from, std::wstring const& to) const
 {
     note(from + L'\t' + to + L'\n');
+}
+
+void StepJournal::noteOutcome(bool isDone) const
+{
+    note(isDone ? L"done\n" : L"failed\n");
+}
+
+std::vector<StepJournal::Step> StepJournal::read(boost::filesystem::path const& file)
+{
+    std::vector<Step> steps;
+    boost::filesystem::ifstream lines(file, std::ios::binary);
+    for (std::string line; std::getline(lines, line);) {
+        std::size_t const tab = std::min(line.find('\t'), line.size());
+        if (line.starts_with('/'))
+            steps.push_back({wideFromNative(line.substr(0, tab)), wideFromNative(line.substr(tab).erase(0, 1)), false});
+        else if (!steps.empty() && line == "done")
+            steps.back().isCertain = true;
+        else if (!steps.empty())
+            steps.pop_back();
+    }
+    return steps;
 }
 
 void StepJournal::note(std::wstring const& line) const

@@ -9,13 +9,14 @@
 #include <boost/filesystem/path.hpp>
 
 #include <string>
+#include <vector>
 
 namespace Daxel {
 
 class StepJournal {
 public:
-    // Steps are noted before they are taken. A full disk doesn't stop them: it takes an end at the wrong moment, too,
-    // to do harm.
+    // Steps are noted before they are taken, and then what came of them. A full disk doesn't stop them: it takes an end
+    // at the wrong moment, too, to do harm.
     explicit StepJournal(boost::filesystem::path const& file);
     ~StepJournal();
     StepJournal(StepJournal const&) = delete;
@@ -23,6 +24,15 @@ public:
 
     void noteDeletion(std::wstring const& path) const;
     void noteRename(std::wstring const& from, std::wstring const& to) const;
+    void noteOutcome(bool isDone) const;
+
+    struct Step {
+        std::wstring from, to; // nothing when it was deleted
+        bool isCertain;        // else the end came in the middle, and only the disk can tell
+    };
+
+    // Without the steps that failed.
+    static std::vector<Step> read(boost::filesystem::path const& file);
 
 private:
     void note(std::wstring const& line) const;

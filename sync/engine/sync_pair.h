@@ -7,6 +7,7 @@
 #pragma once
 
 #include "engine/copy_handler_interface.h"
+#include "engine/copy_origin.h"
 #include "engine/rename_candidates.h"
 #include "engine/state_files.h"
 #include "engine/sync_object.h"
@@ -16,12 +17,11 @@
 #include <boost/filesystem/path.hpp>
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 namespace Daxel {
-
-class CopyOrigin;
 
 class SyncPair {
 public:
@@ -107,7 +107,13 @@ public:
     void resolveSync(Tree const& tree1, Tree const& tree2);
     bool isFileConflictCopy(SyncObject const& so1, SyncObject const& so2);
     std::wstring genTmpPath(std::wstring const& path);
-    bool doCopy(std::wstring const& source, std::wstring const& destination, int tries);
+    // What was copied, if it was.
+    std::optional<CopyOrigin> doCopy(std::wstring const& source, std::wstring const& destination, int tries);
+    // Makes the folders that hold the item in the other tree too. Made in passing, they would be missing in the state
+    // lists, and look like somebody's new folders once the item's own have been renamed or deleted.
+    void carryParents(Tree const& from, std::wstring const& path, Tree const& to);
+    void recordCopy(Tree const& from, std::wstring const& source, Tree const& to, std::wstring const& target,
+                    CopyOrigin const& origin);
     bool doDelete(std::wstring const& path, bool isFolder);
     void touch(std::wstring const& folder, std::time_t time);
     // Records a copy, also when it's gone already: only what is recorded can be missed.

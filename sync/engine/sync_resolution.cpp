@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
+#include <utility>
 
 namespace Daxel {
 
@@ -27,13 +29,12 @@ class SyncResolution {
 public:
     SyncResolution(SyncPair& pair, Tree const& tree1, Tree const& tree2) : pair_(pair), tree1_(tree1), tree2_(tree2) {}
 
-    // Whether the other tree has a change of the same item. A folder and a container, or a plain file that strayed into
-    // the encrypted tree, can share a key: then each of the two changes goes its own way.
+    // Whether the other tree has a change of the same item. A plain file that strayed into the encrypted tree shares a
+    // container's key: then each of the two changes goes its own way.
     bool isChangedInBoth(std::wstring const& key, SyncObject const& change) const
     {
         auto const other = tree2_.changes.find(key);
-        return other != tree2_.changes.end() && other->second.isFolder == change.isFolder &&
-               other->second.fullPath == tree2_.pathFor(key, change.isFolder) &&
+        return other != tree2_.changes.end() && other->second.fullPath == tree2_.pathFor(key, change.isFolder) &&
                change.fullPath == tree1_.pathFor(key, change.isFolder);
     }
 
@@ -55,7 +56,21 @@ public:
             settleSameSecond(change1, change2);
     }
 
+    // A folder stays as long as anything in it has changed. What was deleted from it has gone one by one since.
+    void removeEmptiedFolders()
+    {
+        std::vector<KeptFolder> const folders = std::move(keptFolders_);
+        for (KeptFolder const& kept : folders | std::views::reverse)
+            carryOver(*kept.from, kept.deletion, *kept.to);
+    }
+
 private:
+    struct KeptFolder {
+        Tree const* from;
+        SyncObject deletion;
+        Tree const* to;
+    };
+
     static bool isBack(Tree const& tree, SyncObject const& change)
     {
         return change.deletion && !tree.lacks(change.fullPath, change.isFolder);
@@ -75,8 +90,11 @@ private:
 
     void remove(Tree const& from, SyncObject const& deletion, Tree const& to, std::wstring const& target)
     {
-        if (ItemVersion::at(target).kind == kindOf(deletion) && !pair_.doDelete(target, deletion.isFolder))
+        if (ItemVersion::at(target).kind == kindOf(deletion) && !pair_.doDelete(target, deletion.isFolder)) {
+            if (deletion.isFolder)
+                keptFolders_.push_back({&from, deletion, &to});
             return;
+        }
         pair_.delState(from.states, deletion.fullPath, deletion.isFolder);
         pair_.delState(to.states, target, deletion.isFolder);
     }
@@ -88,15 +106,13 @@ private:
         removeOtherKind(from, change, to);
         if (!pair_.mayReplace(target))
             return true;
-        CopyOrigin const origin(pair_, change.fullPath);
-        if (origin.version().kind != kindOf(change))
+        if (ItemVersion::at(change.fullPath).kind != kindOf(change))
             return true;
-        if (!pair_.doCopy(change.fullPath, target, copyTries))
+        pair_.carryParents(from, change.fullPath, to);
+        std::optional<CopyOrigin> const origin = pair_.doCopy(change.fullPath, target, copyTries);
+        if (!origin)
             return !pair_.mayReplace(target); // saved by somebody during the copy
-        if (change.isFolder)
-            pair_.touch(target, origin.time());
-        from.states[change.fullPath] = origin.stateEntry();
-        pair_.setState(to.states, target, origin);
+        pair_.recordCopy(from, change.fullPath, to, target, *origin);
         return true;
     }
 
@@ -153,6 +169,7 @@ private:
     SyncPair& pair_;
     Tree const& tree1_;
     Tree const& tree2_;
+    std::vector<KeptFolder> keptFolders_;
 };
 
 // A disk that was unmounted leaves an empty folder behind. What is copied there would be missed once the disk is back.
@@ -187,6 +204,13 @@ void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
     RootWatch const roots(*this);
     SyncResolution resolution(*this, tree1, tree2);
     int number = 0;
+    auto const goOnAfterFailure = [](auto const& step) {
+        try {
+            step();
+        } catch (std::exception const& error) {
+            SYNCPAIR_ERROR("Unknown exception in resolveSync: %s", error.what());
+        }
+    };
     for (auto const& [key, change] : tree1.changes) {
         boost::this_thread::interruption_point();
         if (++number % 25 == 0)
@@ -194,19 +218,19 @@ void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
         if (!roots.areThere())
             break;
         bool const isChangedInBoth = resolution.isChangedInBoth(key, change);
-        try {
+        goOnAfterFailure([&] {
             if (isChangedInBoth)
                 resolution.resolve(change, tree2.changes.at(key));
             else
                 resolution.resolve(change);
-        } catch (std::exception const& error) {
-            SYNCPAIR_ERROR("Unknown exception in resolveSync: %s", error.what());
-        }
+        });
         // Even after a failure: taken for itself, the other change would win.
         if (isChangedInBoth)
             tree2.changes.erase(key);
     }
-    if (!roots.areThere()) {
+    if (roots.areThere()) {
+        goOnAfterFailure([&] { resolution.removeEmptiedFolders(); });
+    } else {
         SYNCPAIR_ERROR("resolveSync() a folder has vanished");
         ok = false;
     }

@@ -8,9 +8,19 @@ std::wstring Tree::pathFor(std::wstring_view key, bool isFolder) const
 {
     std::wstring path = folder;
     path += key;
+    if (path.ends_with(L'/'))
+        path.pop_back();
     if (isEncrypted && !isFolder)
         path += containerExtension;
     return path;
+}
+
+std::wstring Tree::changeKey(std::wstring_view path, bool isFolder) const
+{
+    std::wstring key = keyBelow(folder, path, isFolder);
+    if (isFolder)
+        key += L'/';
+    return key;
 }
 
 bool Tree::lacks(std::wstring const& path, bool isFolder) const
@@ -30,7 +40,7 @@ bool Tree::isAsKnown(std::wstring const& path, ItemVersion const& now) const
 
 SyncObject const* Tree::changeOf(std::wstring const& path) const
 {
-    auto const change = changes.find(keyBelow(folder, path, false));
+    auto const change = changes.find(changeKey(path, false));
     bool const isFound = change != changes.end() && !change->second.deletion && change->second.fullPath == path;
     return isFound ? &change->second : nullptr;
 }

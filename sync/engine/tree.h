@@ -12,7 +12,7 @@
 
 namespace Daxel {
 
-// Key, as keyBelow makes it, to the change that a scan found there.
+// What the scans found, by the names that changeKey gives.
 using SyncList = std::map<std::wstring, SyncObject>;
 
 struct Tree {
@@ -22,6 +22,9 @@ struct Tree {
     bool isEncrypted;
 
     std::wstring pathFor(std::wstring_view key, bool isFolder) const;
+
+    // A key that ends in a slash for a folder: one that takes a deleted file's name is a second change.
+    std::wstring changeKey(std::wstring_view path, bool isFolder) const;
 
     // Whether the item was deleted. A link in its place, or in place of a folder above it, leads out of the pair: what
     // is behind it may only be out of reach.

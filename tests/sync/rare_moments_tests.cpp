@@ -1,0 +1,104 @@
+// What the random runs have found.
+
+#include "synced_folders.h"
+
+#include <boost/system/system_error.hpp>
+
+namespace Daxel {
+namespace {
+
+namespace fs = std::filesystem;
+
+class RareMoments : public SyncedFolders {
+protected:
+    void expectAgreement(std::map<std::string, std::string> const& tree)
+    {
+        EXPECT_EQ(plainTree(), tree);
+        EXPECT_EQ(encryptedTree(), tree);
+    }
+};
+
+TEST_F(RareMoments, ASaveBetweenTwoAttemptsToCopy)
+{
+    savePlain("a", "first");
+    int attempts = 0;
+    handler->duringCopy = [&](boost::filesystem::path const&) {
+        if (++attempts > 1)
+            return true;
+        ++now;
+        savePlain("a", "second");
+        ++now;
+        throw boost::system::system_error(make_error_code(boost::system::errc::io_error));
+    };
+    cycle();
+    cycle();
+    EXPECT_EQ(attempts, 2);
+    expectAgreement({{"a", "second"}});
+}
+
+// The folder got its counterpart only because a file had moved into it.
+TEST_F(RareMoments, AFolderThatVanishesBeforeItWasSeen)
+{
+    savePlain("letter", "text");
+    cycle();
+    fs::create_directory(inside / "b");
+    fs::rename(inside / "letter", inside / "b/letter");
+    ++now;
+    pair->scanSrcChanges();
+    fs::remove_all(inside / "b");
+    pair->scanDestChanges();
+    pair->syncChanges();
+    pair->syncEnd();
+    savePlain("b", "a file now");
+    cycle();
+    cycle();
+    expectAgreement({{"b", "a file now"}});
+}
+
+// Saved in the very second of its copy, the plain file is due for another look.
+TEST_F(RareMoments, AFolderTakesTheNameOfAJustCopiedContainer)
+{
+    savePlain("b", "text");
+    --now;
+    cycle();
+    fs::remove(outside / "b.daxel");
+    saveContainer("b/c", "from another device");
+    cycle();
+    cycle();
+    expectAgreement({{"b/", ""}, {"b/c", "from another device"}});
+}
+
+TEST_F(RareMoments, AFileTakesTheNameOfAFolderWithAJustCopiedFile)
+{
+    saveContainer("a/b", "text");
+    --now;
+    cycle();
+    fs::remove_all(inside / "a");
+    savePlain("a", "a file now");
+    cycle();
+    cycle();
+    expectAgreement({{"a", "a file now"}});
+}
+
+TEST_F(RareMoments, AnOldNameIsUsedAgainAfterTheEngineWasKilled)
+{
+    savePlain("a", "text");
+    cycle();
+    fs::rename(inside / "a", inside / "b");
+    ++now;
+    pair->scanSrcChanges();
+    start();
+    fs::remove(inside / "b");
+    ++now;
+    pair->scanSrcChanges();
+    pair->scanDestChanges();
+    pair->resolveSync(pair->sourceTree(), pair->destTree());
+    saveContainer("a", "from another device");
+    start();
+    cycle();
+    cycle();
+    expectAgreement({{"a", "from another device"}});
+}
+
+} // namespace
+} // namespace Daxel
