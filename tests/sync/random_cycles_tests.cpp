@@ -1,0 +1,190 @@
+#include "helpers/temporary_folder.h"
+#include "random_users.h"
+#include "stand_in_handler.h"
+#include "support/clock.h"
+
+#include <boost/system/system_error.hpp>
+#include <gtest/gtest.h>
+#include <log4cplus/logger.h>
+
+namespace Daxel {
+namespace {
+
+namespace fs = std::filesystem;
+
+// One pair of folders from its first cycle until both trees are quiet.
+class RandomRun {
+public:
+    // Watched, it logs all that the engine does, between the events of the story.
+    RandomRun(unsigned seed, bool isWatched)
+        : users_(seed, inside_, outside_,
+                 {[this](std::string const& text) { return StandInHandler::containerOf(text, random_); },
+                  [](std::string const& container) { return StandInHandler::textIn(container); }}),
+          random_(seed), logLevel_(isWatched ? log4cplus::DEBUG_LOG_LEVEL : log4cplus::OFF_LOG_LEVEL)
+    {
+        for (fs::path const& path : {inside_, outside_, state_})
+            fs::create_directory(path);
+        Clock::now = [this] { return users_.now; };
+        Clock::sleep = [this](std::chrono::milliseconds time) {
+            slept_ += time;
+            users_.now += slept_ / std::chrono::seconds(1);
+            slept_ %= std::chrono::seconds(1);
+            users_.copied.clear();
+            disturb(1);
+            mayEnd();
+        };
+        users_.isKilled = seed % 2 == 0;
+        start();
+    }
+
+    // Nothing, or what went wrong.
+    std::string play()
+    {
+        for (int cycle = 2 + users_.random(5); cycle > 0; --cycle) {
+            disturb(4);
+            this->cycle();
+        }
+        users_.note("everybody rests");
+        isQuiet_ = true;
+        for (int cycle = 0; cycle < 5; ++cycle) {
+            users_.now += 2;
+            this->cycle();
+        }
+        return complaint();
+    }
+
+    std::string const& story() const { return users_.story(); }
+
+private:
+    void start()
+    {
+        pair_ = std::make_unique<SyncPair>();
+        log4cplus::Logger::getRoot().setLogLevel(logLevel_);
+        auto* const handler = new StandInHandler(inside_.wstring(), outside_.wstring(), random_());
+        handler->duringCopy = [this](boost::filesystem::path const& source) {
+            users_.copied = source.native();
+            users_.note("copying " + source.native().substr(folder_.path().native().size()));
+            disturb(1);
+            mayEnd();
+            int const fate = isQuiet_ ? 0 : users_.random(20);
+            if (fate == 1)
+                throw boost::system::system_error(boost::system::errc::make_error_code(boost::system::errc::io_error));
+            return fate != 2;
+        };
+        handler->afterCopy = [this] {
+            disturb(1);
+            mayEnd();
+        };
+        pair_->setSyncCopyHandler(handler);
+        pair_->setStatePath(state_.wstring());
+        pair_->setSourceFolder(inside_.wstring());
+        pair_->setDestFolder(outside_.wstring());
+        pair_->setTempFolder((folder_ / "temp").wstring());
+        users_.pair = pair_.get();
+        pair_->initState();
+    }
+
+    // The process may be killed at any moment.
+    struct Killed {};
+
+    void mayEnd()
+    {
+        if (!isQuiet_ && users_.isKilled && users_.random(40) == 0)
+            throw Killed();
+    }
+
+    void cycle()
+    {
+        try {
+            runCycle();
+        } catch (Killed const&) {
+            users_.note("killed");
+            start();
+        }
+    }
+
+    void runCycle()
+    {
+        users_.note("cycle");
+        if (users_.random(2) == 0) {
+            pair_->syncCycle();
+            return;
+        }
+        pair_->scanSrcChanges();
+        disturb(2);
+        pair_->scanDestChanges();
+        disturb(2);
+        pair_->syncChanges();
+        disturb(2);
+        pair_->writeState();
+        pair_->syncEnd();
+    }
+
+    void disturb(int most)
+    {
+        if (!isQuiet_)
+            users_.work(most);
+    }
+
+    std::string complaint() const
+    {
+        std::string text;
+        auto const plain = users_.tree(RandomUsers::user), encrypted = users_.tree(RandomUsers::device);
+        for (std::string const& saved : users_.ledger())
+            for (auto const& [where, tree] : {std::pair("plain", &plain), {"encrypted", &encrypted}})
+                if (std::ranges::none_of(*tree, [&](auto const& item) { return item.second == saved; }))
+                    text += saved + " is lost in the " + where + " tree\n";
+        if (plain != encrypted && !users_.isKilled)
+            text += "the trees differ:\n";
+        if (!pair_->ok)
+            text += "the pair has given up\n";
+        if (!text.empty())
+            for (auto const& [where, tree] : {std::pair("plain", &plain), {"encrypted", &encrypted}})
+                for (auto const& [name, content] : *tree)
+                    text += std::string(where) + ' ' + name + ": " + content + '\n';
+        return text;
+    }
+
+    TemporaryFolder const folder_{"/dev/shm"};
+    fs::path const inside_ = folder_ / "in", outside_ = folder_ / "out", state_ = folder_ / "state";
+    RandomUsers users_;
+    std::mt19937 random_;
+    log4cplus::LogLevel const logLevel_;
+    std::unique_ptr<SyncPair> pair_;
+    std::chrono::milliseconds slept_{0};
+    bool isQuiet_ = false;
+};
+
+void expectNothingLost(unsigned seed, bool isWatched = false)
+{
+    RandomRun run(seed, isWatched);
+    std::string const complaint = run.play();
+    ASSERT_TRUE(complaint.empty()) << "seed " << seed << '\n' << run.story() << complaint;
+}
+
+class RandomCycles : public testing::TestWithParam<unsigned> {};
+
+TEST_P(RandomCycles, LoseNothing)
+{
+    constexpr unsigned seeds = 500;
+    for (unsigned i = 0; i < seeds && !HasFatalFailure(); ++i)
+        expectNothingLost(GetParam() * seeds + i);
+}
+
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomCycles, testing::Range(0u, 6u));
+
+// SYNC_SEED=7 plays one seed and logs it, SYNC_SEED=new ever new ones until one fails.
+TEST(RandomCyclesOnDemand, LoseNothing)
+{
+    char const* const seed = std::getenv("SYNC_SEED");
+    if (!seed)
+        GTEST_SKIP() << "No SYNC_SEED";
+    if (std::string_view(seed) != "new")
+        expectNothingLost(static_cast<unsigned>(std::atol(seed)), true);
+    else
+        for (std::random_device random; !HasFatalFailure();)
+            expectNothingLost(random());
+}
+
+} // namespace
+} // namespace Daxel

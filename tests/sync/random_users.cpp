@@ -1,0 +1,253 @@
+#include "random_users.h"
+
+#include "helpers/temporary_folder.h"
+#include "support/path_relations.h"
+
+#include <log4cplus/loggingmacros.h>
+
+#include <algorithm>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+namespace Daxel {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool isFolder(std::string const& name)
+{
+    return name.ends_with('/');
+}
+
+std::string parentOf(std::string const& name)
+{
+    return name.substr(0, name.rfind('/', name.size() - 2) + 1);
+}
+
+std::string withoutSlash(std::string const& name)
+{
+    return isFolder(name) ? name.substr(0, name.size() - 1) : name;
+}
+
+// The item itself, and everything in it when it's a folder.
+template <class Action>
+void forEachIn(RandomUsers::Tree const& tree, std::string const& name, Action action)
+{
+    for (auto item = tree.lower_bound(name); item != tree.end() && item->first.starts_with(name); ++item)
+        if (isFolder(name) || item->first == name)
+            action(*item);
+}
+
+} // namespace
+
+RandomUsers::RandomUsers(unsigned seed, fs::path const& inside, fs::path const& outside, Containers containers)
+    : random_(seed), roots_{inside, outside}, containers_(std::move(containers))
+{
+}
+
+void RandomUsers::work(int most)
+{
+    for (int i = random(most + 1); i > 0; --i) {
+        now += random(2);
+        View view{Side(random(2)), {}, {}};
+        view.own = tree(view.side);
+        view.other = tree(Side(!view.side));
+        switch (random(8)) {
+        case 0:
+        case 1:
+            save(view);
+            break;
+        case 2:
+        case 3:
+            create(view);
+            break;
+        case 4:
+            createFolder(view);
+            break;
+        case 5:
+            remove(view);
+            break;
+        default:
+            move(view);
+        }
+    }
+}
+
+RandomUsers::Tree RandomUsers::tree(Side side) const
+{
+    Tree tree;
+    for (fs::directory_entry const& entry : fs::recursive_directory_iterator(roots_[side])) {
+        std::string name = entry.path().native().substr(roots_[side].native().size() + 1);
+        if (entry.is_directory())
+            tree[name + '/'];
+        else if (side == user && entry.path().filename() != ".rid")
+            tree[name] = readFile(entry.path());
+        else if (side == device && name.ends_with(".daxel"))
+            tree[name.substr(0, name.size() - 6)] = containers_.unpack(readFile(entry.path()));
+    }
+    return tree;
+}
+
+void RandomUsers::note(std::string const& event)
+{
+    story_ += std::to_string(now % 10'000) + ' ' + event + '\n';
+    LOG4CPLUS_INFO(log4cplus::Logger::getRoot(), event);
+}
+
+void RandomUsers::save(View& view)
+{
+    std::string const name = pick(view.own, false);
+    if (name.empty() || !mayTouch(view, name))
+        return;
+    touch(view, name);
+    ledger_.erase(view.own[name]);
+    write(view.side, name);
+}
+
+void RandomUsers::create(View& view)
+{
+    std::string const name = newName(view);
+    if (isFree(view, name, true))
+        write(view.side, name);
+}
+
+void RandomUsers::createFolder(View& view)
+{
+    std::string const name = newName(view) + '/';
+    if (!isFree(view, name, false))
+        return;
+    note((view.side == user ? "user makes " : "device makes ") + name);
+    fs::create_directory(pathOf(view.side, name));
+    sign(view.side, name);
+}
+
+void RandomUsers::remove(View& view)
+{
+    std::string const name = pick(view.own, random(3) == 0);
+    if (name.empty() || !mayTouch(view, name))
+        return;
+    touch(view, name);
+    forEachIn(view.own, name, [&](auto const& item) { ledger_.erase(item.second); });
+    note((view.side == user ? "user removes " : "device removes ") + name);
+    fs::remove_all(pathOf(view.side, name));
+}
+
+void RandomUsers::move(View& view)
+{
+    std::string const from = pick(view.own, random(2) == 0);
+    if (from.empty())
+        return;
+    std::string const to = newName(view) + (isFolder(from) ? "/" : "");
+    if (!mayTouch(view, from) || !isFree(view, to, false) || to.starts_with(from) || isKnown(view.side, to))
+        return;
+    touch(view, from);
+    note((view.side == user ? "user moves " : "device moves ") + from + " to " + to);
+    fs::rename(pathOf(view.side, from), pathOf(view.side, to));
+    sign(view.side, to);
+    forEachIn(view.own, from, [&](auto const& item) { lastHand_[to + item.first.substr(from.size())] = view.side; });
+}
+
+fs::path RandomUsers::pathOf(Side side, std::string const& name) const
+{
+    return roots_[side] / (side == device && !isFolder(name) ? name + ".daxel" : withoutSlash(name));
+}
+
+std::string RandomUsers::pick(Tree const& tree, bool wantsFolder)
+{
+    std::vector<std::string> names;
+    for (auto const& [name, text] : tree)
+        if (isFolder(name) == wantsFolder)
+            names.push_back(name);
+    return names.empty() ? std::string() : names[random(static_cast<int>(names.size()))];
+}
+
+// Few names, so that they meet again. But what is made in a folder that was just renamed may not even seem to collide.
+std::string RandomUsers::newName(View const& view)
+{
+    std::string const folder = random(2) == 0 ? std::string() : pick(view.own, true);
+    bool const mayMeet = isSettled(view, folder) && random(4) != 0;
+    return folder + (mayMeet ? std::string(1, static_cast<char>('a' + random(5))) : 'n' + std::to_string(++names_));
+}
+
+bool RandomUsers::isSettled(View const& view, std::string const& folder) const
+{
+    return folder.empty() || view.other.contains(folder);
+}
+
+bool RandomUsers::mayTouch(View const& view, std::string const& name) const
+{
+    bool isOurs = true;
+    forEachIn(view.own, name, [&](auto const& item) {
+        auto const other = view.other.find(item.first);
+        bool const isSettled = other != view.other.end() && other->second == item.second;
+        isOurs = isOurs && (isSettled || isLeftBy(view.side, item.first));
+    });
+    return isOurs;
+}
+
+// What the other one still has there doesn't matter when it has gone here by this one's own hand.
+bool RandomUsers::isFree(View const& view, std::string const& name, bool isNewText) const
+{
+    std::string const file = withoutSlash(name), folder = file + '/';
+    bool isFree = !view.own.contains(file) && !view.own.contains(folder);
+    auto const check = [&](auto const& item) {
+        bool const isSavedOver = isNewText && item.first == name;
+        isFree = isFree && isLeftBy(view.side, item.first) && (isSavedOver || !isKilled);
+    };
+    forEachIn(view.other, folder, check);
+    for (std::string path = file; !path.empty(); path = withoutSlash(parentOf(path)))
+        forEachIn(view.other, path, check);
+    return isFree;
+}
+
+bool RandomUsers::isLeftBy(Side side, std::string const& name) const
+{
+    auto const hand = lastHand_.find(name);
+    return hand != lastHand_.end() && hand->second == side;
+}
+
+bool RandomUsers::isKnown(Side side, std::string const& name) const
+{
+    std::wstring const path = pathOf(side, name).wstring();
+    StateList const& states = side == user ? pair->srcStateList : pair->destStateList;
+    auto const state = states.lower_bound(path);
+    return (state != states.end() && liesIn(path, state->first)) || liesIn(path, copied.wstring());
+}
+
+// Everybody looks at whole seconds, so a change within the second of the other one's would pass for the same.
+void RandomUsers::touch(View const& view, std::string const& name)
+{
+    forEachIn(view.own, name, [&](auto const& item) {
+        struct stat status;
+        if (!isFolder(item.first) && !isLeftBy(view.side, item.first) &&
+            ::stat(pathOf(view.side, item.first).c_str(), &status) == 0)
+            now = std::max(now, status.st_mtime + 1);
+        lastHand_[item.first] = view.side;
+    });
+}
+
+void RandomUsers::write(Side side, std::string const& name)
+{
+    StateList const& states = side == user ? pair->srcStateList : pair->destStateList;
+    fs::path const path = pathOf(side, name);
+    auto const state = states.find(path.wstring());
+    if (state != states.end() && !recordsFolder(state->second))
+        now = std::max(now, recordedTime(state->second) + 1);
+
+    std::string const text = "text " + std::to_string(++saves_);
+    note((side == user ? "user saves " : "device saves ") + name + ": " + text);
+    writeFile(path, side == user ? text : containers_.pack(text));
+    timespec const times[] = {{now, saves_}, {now, saves_}};
+    ::utimensat(AT_FDCWD, path.c_str(), times, 0);
+    ledger_.insert(text);
+    sign(side, name);
+}
+
+void RandomUsers::sign(Side side, std::string name)
+{
+    for (; !name.empty(); name = parentOf(name))
+        lastHand_[name] = side;
+}
+
+} // namespace Daxel

@@ -1,0 +1,93 @@
+// A user in the plain tree and another device in the encrypted one, both at work at random, and a ledger of what they
+// may expect to find again: every text that nobody deleted or saved over.
+//
+// They keep apart only where the engine has to give up one of two versions, as every such tool does: nobody touches an
+// item while the other one's change of it is on its way, and no old file is moved onto a name that the engine knows.
+
+#pragma once
+
+#include "engine/sync_pair.h"
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <random>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace Daxel {
+
+class RandomUsers {
+public:
+    enum Side { user, device };
+
+    // How the device writes and reads a container.
+    struct Containers {
+        std::function<std::string(std::string const& text)> pack;
+        std::function<std::string(std::string const& container)> unpack;
+    };
+
+    RandomUsers(unsigned seed, std::filesystem::path const& inside, std::filesystem::path const& outside,
+                Containers containers);
+
+    // At most so many changes, by either of them.
+    void work(int most);
+
+    // Path to text; folders end in a slash.
+    using Tree = std::map<std::string, std::string>;
+    Tree tree(Side side) const;
+
+    std::set<std::string> const& ledger() const { return ledger_; }
+
+    // What happened, for whoever has to find out why a text was lost.
+    void note(std::string const& event);
+    std::string const& story() const { return story_; }
+
+    int random(int below) { return std::uniform_int_distribution(0, below - 1)(random_); }
+
+    // Whether the engine is killed now and then. What was deleted shortly before can come back, and would meet what has
+    // taken its name since.
+    bool isKilled = false;
+
+    SyncPair* pair = nullptr;
+    // Seconds since 1970 on everybody's clock.
+    std::time_t now = 1'600'000'000;
+    // The file that the engine is copying right now: it will know that name in a moment.
+    std::filesystem::path copied;
+
+private:
+    struct View {
+        Side side;
+        Tree own, other;
+    };
+
+    void save(View& view);
+    void create(View& view);
+    void createFolder(View& view);
+    void remove(View& view);
+    void move(View& view);
+
+    std::filesystem::path pathOf(Side side, std::string const& name) const;
+    std::string pick(Tree const& tree, bool isFolder);
+    std::string newName(View const& view);
+    bool isSettled(View const& view, std::string const& folder) const;
+    bool mayTouch(View const& view, std::string const& name) const;
+    bool isFree(View const& view, std::string const& name, bool isNewText) const;
+    bool isLeftBy(Side side, std::string const& name) const;
+    bool isKnown(Side side, std::string const& name) const;
+    void touch(View const& view, std::string const& name);
+    void write(Side side, std::string const& name);
+    void sign(Side side, std::string name);
+
+    std::mt19937 random_;
+    std::filesystem::path const roots_[2];
+    Containers const containers_;
+    std::set<std::string> ledger_;
+    std::map<std::string, Side> lastHand_; // who last did something to this name
+    int saves_ = 0;
+    int names_ = 0;
+    std::string story_;
+};
+
+} // namespace Daxel
