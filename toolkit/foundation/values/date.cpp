@@ -1,6 +1,8 @@
 #include <Brimcore/foundation/date.h>
 
 #include <cassert>
+#include <cstdlib>
+#include <string>
 
 namespace {
 
@@ -9,6 +11,26 @@ constexpr unsigned long long fileTimeOf1970 = 0x019DB1DED53E8000;
 constexpr unsigned long long fileTimePerSecond = 10'000'000;
 
 constexpr unsigned int firstDosDateTime = 0x00210000; // 1980-01-01 00:00:00
+
+// mktime looks at the system's zone file each time, which takes longer than all else that is done to read an archive's
+// entry. Neighbours mostly have dates of the same hour, and clocks are changed at full quarters.
+long long secondsOfLocalTime(std::tm& fields)
+{
+    struct Quarter {
+        long long start = -1;
+        long long offset = 0;
+        std::string zone;
+    };
+    thread_local Quarter last;
+
+    std::tm copy = fields;
+    long long const asUtc = ::timegm(&copy);
+    char const* const variable = std::getenv("TZ");
+    std::string_view const zone = variable ? variable : "";
+    if (long long const start = asUtc / 900; start != last.start || zone != last.zone)
+        last = {start, std::mktime(&fields) - asUtc, std::string(zone)};
+    return asUtc + last.offset;
+}
 
 } // namespace
 
@@ -35,7 +57,7 @@ ZuDate::ZuDate(unsigned short dosDate, unsigned short dosTime)
     fields.tm_min = dosTime >> 5 & 63;
     fields.tm_sec = (dosTime & 31) * 2;
     fields.tm_isdst = -1;
-    seconds_ = std::mktime(&fields);
+    seconds_ = secondsOfLocalTime(fields);
 }
 
 unsigned long long ZuDate::getFileTime() const
