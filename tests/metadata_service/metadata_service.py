@@ -16,7 +16,8 @@ import threading
 import traceback
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
-from store import Refusal, Store
+from store import Store
+from wire_format import Refusal
 
 PREFIX = "/mds/api/v1.0/"
 
@@ -76,7 +77,7 @@ class Service(Handler):
             self.control.log.append({
                 "method": self.command, "path": self.path.removeprefix(PREFIX), "token": bool(authorization),
                 "status": status, "body": body.decode(), "connection": self.client_address[1],
-            })  # fmt: skip
+            })
         if status:
             self.answer(status, answer)
         else:
@@ -168,14 +169,14 @@ def make_certificates(folder):
             ["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-noenc", "-days", "2"]
             + ["-keyout", file, "-out", file + ".crt", *arguments],
             check=True, capture_output=True,
-        )  # fmt: skip
+        )
         with open(file, "ab") as joined, open(file + ".crt", "rb") as certificate:
             joined.write(certificate.read())
         return file
 
     def signed_by(ca, name, host):
         return openssl_req(name, "-subj", f"/CN={host}", "-addext", f"subjectAltName=DNS:{host}",
-                           "-CA", ca, "-CAkey", ca)  # fmt: skip
+                           "-CA", ca, "-CAkey", ca)
 
     ca = openssl_req("ca", "-subj", "/CN=Test CA")
     other_ca = openssl_req("other_ca", "-subj", "/CN=Another CA")

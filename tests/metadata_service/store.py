@@ -1,33 +1,12 @@
-"""What the service keeps for its accounts, who may see and change it, and which signatures it asks for.
+"""What the service keeps for its accounts, and who may see and change it."""
 
-Nothing here knows the client: it is judged by another crypto library and by the rules of the service alone.
-"""
-
-import json
 import re
 import secrets
-from base64 import b64decode, b64encode
-from functools import lru_cache
+from base64 import b64encode
 from hashlib import sha1
 from urllib.parse import unquote_plus
 
-from Cryptodome.Hash import SHA512
-from Cryptodome.PublicKey import RSA
-from Cryptodome.Signature import pss
-
-SIGNED_MEMBERS = {
-    "pid": "email name pubkey revision urn",
-    "user": "revision sproxy",
-    "device": "name owner owner_disabled platform_type revision urn",
-    "sid": "prikey revision shash version",
-    "asset": "name object_cookie object_kind owner revision urn",
-    "assetkey": "asset keymaterial keysequence owner participant revision",
-    "assetright": "access asset owner participant revision",
-    "assetrequest": "asset participant revision",
-    "assetfeature": "asset compatibility name owner revision scope",
-    "appdata": "app asset name owner revision value",
-}
-MEMBERS_BESIDE = {"user": ["email_pending"], "device": ["daxel_version", "recovery_code"]}
+from wire_format import SIGNED_MEMBERS, Refusal, check_members, check_signature, parse_body, verifies
 
 # The signed members that tell a record from its siblings; a device has to differ only from those of its account.
 URN_MEMBERS = {
@@ -41,12 +20,6 @@ URN_MEMBERS = {
 }
 
 
-class Refusal(Exception):
-    def __init__(self, status, message, reason="Refused"):
-        super().__init__(message)
-        self.status, self.answer = status, {"Message": message, "reason": reason}
-
-
 class Record:
     """One stored object as it is answered, and what the service itself goes by: lies in the answer leave that alone."""
 
@@ -55,27 +28,6 @@ class Record:
         self.urn, self.asset, self.participant = urn, asset, participant
         self.guests = {}  # of an asset: how many rights and requests an account has on it
         self.private = body.get("record", {}).get("object_kind") == "priv"
-
-
-@lru_cache(None)
-def public_key(text):
-    if not text.startswith("V2-"):
-        raise ValueError("public key without its tag")
-    return RSA.import_key(b64decode(text[3:], validate=True))
-
-
-def verifies(text, signature, pubkey):
-    try:
-        if not signature.startswith("V2-"):
-            return False
-        pss.new(public_key(pubkey), salt_bytes=64).verify(SHA512.new(text), b64decode(signature[3:], validate=True))
-        return True
-    except ValueError:
-        return False
-
-
-def compact(value):
-    return json.dumps(value, sort_keys=True, separators=(",", ":"), ensure_ascii=False).encode()
 
 
 class Store:
@@ -88,19 +40,17 @@ class Store:
         self.challenges, self.tokens = set(), {}
         self.sid_writes_need_token = False
 
-    # --- requests -------------------------------------------------------------------------------------------------
-
     def handle(self, method, address, token, text):
         """Answers one request with a status and a JSON value, or raises a Refusal."""
         caller = self.tokens.get(token)
-        sent = self.parse_body(text) if text else None
+        sent = parse_body(text) if text else None
         if address.startswith(self.sid_folder):
             account, key = [unquote_plus(part) for part in address[len(self.sid_folder) :].split("/")[:2]]
             return self.handle_sid(method, int(account), key, caller, sent)
         if not address.startswith(self.prefix):
             raise Refusal(404, "No such address")
         path, _, query = address[len(self.prefix) :].partition("?")
-        word, key, *rest = [unquote_plus(part) for part in path.split("/")] + [""]
+        word, key = [unquote_plus(part) for part in f"{path}/".split("/")[:2]]
 
         if word == "challenge":
             return self.hand_out_challenge() if method == "GET" else self.log_in(sent)
@@ -130,16 +80,6 @@ class Store:
             return self.delete(caller, self.changeable(caller, word, key))
         raise Refusal(405, "Not for this address")
 
-    @staticmethod
-    def parse_body(text):
-        """Signatures cover the compact form, so anything else on the wire is a fault of the client."""
-        sent = json.loads(text)
-        if compact(sent) + b"\n" != text:
-            raise Refusal(400, "The body is not compact, sorted and closed by a line feed")
-        return sent
-
-    # --- logging in -----------------------------------------------------------------------------------------------
-
     def hand_out_challenge(self):
         challenge = secrets.token_urlsafe(24)
         self.challenges.add(challenge)
@@ -160,12 +100,10 @@ class Store:
         self.tokens[token] = account
         return 200, {"access_token": token, "id": account}
 
-    # --- accounts and their secret identities ---------------------------------------------------------------------
-
     def create_account(self, sent):
-        self.check_members("pid", sent, 0)
+        check_members("pid", sent, 0)
         record = sent["record"]
-        self.check_signature(sent, record["pubkey"])
+        check_signature(sent, record["pubkey"])
         if record["urn"] != b64encode(sha1(record["pubkey"].encode()).digest()).decode().replace("/", ","):
             raise Refusal(400, "The urn is not that of the public key")
         known = self.accounts.get(record["email"]) or self.accounts.get(record["urn"])
@@ -187,7 +125,7 @@ class Store:
         self.records["user"][account] = Record("user", account, {
             "id": account, "record": {"revision": 0, "sproxy": ""}, "signature": "", "owner": record["urn"], "etag": 1,
             "authenticated": True, "allow_access": True, "email_pending": False, "sidurl": sid_url, "ownerid": account,
-        })  # fmt: skip
+        })
         return 201, body
 
     def handle_sid(self, method, account, key, caller, sent):
@@ -201,8 +139,8 @@ class Store:
             raise Refusal(404, "No such address")
         if self.sid_writes_need_token and caller != account:
             raise Refusal(401, "Log in first")
-        self.check_members("sid", sent, key)
-        self.check_signature(sent, self.records["pid"][account].body["record"]["pubkey"])
+        check_members("sid", sent, key)
+        check_signature(sent, self.records["pid"][account].body["record"]["pubkey"])
         if held and self.repeats(held, sent):
             return 200, held.body
         if held and sent["record"]["revision"] <= held.body["record"]["revision"]:
@@ -210,11 +148,9 @@ class Store:
         self.records["sid"][account] = Record("sid", account, {**sent, "id": sent["record"]["shash"]})
         return (200 if held else 201), self.records["sid"][account].body
 
-    # --- records --------------------------------------------------------------------------------------------------
-
     def create(self, caller, word, sent):
-        self.check_members(word, sent, 0)
-        self.check_signature(sent, self.records["pid"][caller].body["record"]["pubkey"])
+        check_members(word, sent, 0)
+        check_signature(sent, self.records["pid"][caller].body["record"]["pubkey"])
         known = self.by_urn.get(self.urn_of(caller, word, sent["record"]))
         if known:
             if self.repeats(known, sent):
@@ -243,8 +179,8 @@ class Store:
         return record
 
     def replace(self, caller, record, sent):
-        self.check_members(record.word, sent, record.body["id"])
-        self.check_signature(sent, self.records["pid"][caller].body["record"]["pubkey"])
+        check_members(record.word, sent, record.body["id"])
+        check_signature(sent, self.records["pid"][caller].body["record"]["pubkey"])
         if self.repeats(record, sent):
             return 200, record.body
         if sent["record"]["revision"] <= record.body["record"]["revision"]:
@@ -281,8 +217,6 @@ class Store:
                 for key, value in conditions
             )
         ]
-
-    # --- who may see and change what ------------------------------------------------------------------------------
 
     def sees(self, account, record):
         if record.asset is None and record.word != "asset":
@@ -325,8 +259,6 @@ class Store:
             raise Refusal(403, "Not yours to change")
         return record
 
-    # --- helpers --------------------------------------------------------------------------------------------------
-
     def new_id(self, word):
         self.last_id[word] = self.last_id.get(word, 0) + 1
         return self.last_id[word]
@@ -339,14 +271,3 @@ class Store:
     def repeats(record, sent):
         """A transport may send a request again when its connection was closed before the answer."""
         return all(record.body[member] == sent[member] for member in ("record", "signature"))
-
-    @staticmethod
-    def check_members(word, sent, key):
-        expected = {"id", "record", "signature", *MEMBERS_BESIDE.get(word, [])}
-        if sent.keys() != expected or sent["record"].keys() != set(SIGNED_MEMBERS[word].split()) or sent["id"] != key:
-            raise Refusal(400, f"Wrong members in this {word}")
-
-    @staticmethod
-    def check_signature(sent, pubkey):
-        if not verifies(compact(sent["record"]), sent["signature"], pubkey):
-            raise Refusal(400, "Wrong signature")

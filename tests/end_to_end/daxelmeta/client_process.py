@@ -37,7 +37,7 @@ class Client:
         self.process = subprocess.Popen(
             [sys.executable, __file__, str(remote.fileno())], pass_fds=[remote.fileno()], stdout=self.output,
             env=ENVIRONMENT,
-        )  # fmt: skip
+        )
         remote.close()
         self.setLogLevel(log_level)
         if service:

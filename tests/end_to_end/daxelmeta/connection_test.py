@@ -89,7 +89,7 @@ class Answers(ServiceCase):
              "Server Protocol Violation: HTTP Response is completely blank", ""),
             (200, "<html>", "Server Protocol Violation", "Server Protocol Violation: HTTP Response is malformed", ""),
             (200, '{"Message": "No list"}', "HTTP Error", "No list", ""),
-        ]:  # fmt: skip
+        ]:
             with self.subTest(message):
                 self.service.prepare_answer(status=status, body=body, path="asset")
                 with self.assertRaises(Refused) as refused:

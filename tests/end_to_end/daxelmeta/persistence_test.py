@@ -33,7 +33,7 @@ class Persistence(ServiceCase):
     def assertHoldsTheSession(self, store, client):
         session = dict(client.evaluate("[(s.name, s.value) for s in serializeAll(False)]"))
         self.assertEqual({name: json.loads(value) for name, value in store.items()},
-                         {name: json.loads(value) for name, value in session.items()})  # fmt: skip
+                         {name: json.loads(value) for name, value in session.items()})
 
     def test_holds_the_session_over_restarts(self):
         store = Store()

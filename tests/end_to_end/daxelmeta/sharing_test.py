@@ -21,7 +21,7 @@ class Sharing(ServiceCase):
         self.assertEqual(self.requests(), [
             "POST pid/", "GET sproxy/owner%40example.org/", "POST /sids/1//", "GET user/1/", *RENEWAL, "GET user/1/",
             "PUT user/1/", "GET etag/1/",
-        ])  # fmt: skip
+        ])
         owner.sync(True)
         self.assertEqual(self.requests(), ["GET etag/1/", *refresh(1), "POST asset/", "POST assetkey/"])
         guest.createAccount("guest@example.org", "Guest", "secret", "")
