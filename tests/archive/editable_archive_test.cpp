@@ -1,5 +1,6 @@
 #include "zip/zip_fixture.h"
 
+#include <Brimcore/archive/filter_listener.h>
 #include <Brimcore/archive/items/data_link.h>
 
 #include <algorithm>
@@ -433,6 +434,140 @@ TEST_F(EditableArchive, KeepsTheProgramInFront)
         EXPECT_EQ(runCommand("unzip -tqq '" + archive.native() + "'").output, "") << name;
     }
     EXPECT_EQ(readAll(context), (Files{{"a", "text"}, {"b", "b"}, {"c", "c"}}));
+}
+
+// What becomes of a new file whose name is taken.
+TEST_F(EditableArchive, PlacesNewFilesByTheRules)
+{
+    struct Listener : ZuCounted<ZuItemFilterListener> {
+        unsigned int answer = accept;
+        std::wstring newName;
+        void* getInterface(unsigned int) override { return nullptr; }
+        unsigned int filterItem(ZuArchiveRootFolder*, wchar_t const*, ZuStat&, unsigned int) override { return accept; }
+        unsigned int resolveConflict(ZuArchiveRootFolder*, wchar_t const*, ZuStat const&, ZuStat const&, unsigned int,
+                                     ZuString& name) override
+        {
+            name = std::exchange(newName, L"").c_str();
+            return answer;
+        }
+    };
+    constexpr int noListener = -1;
+    constexpr int newer = 1, older = -1;
+    struct {
+        char const* what;
+        ZU_PROCESS_MODE mode;
+        ZU_OVERWRITE rule;
+        int answer;
+        wchar_t const* newName;
+        int age;
+        Files expected;
+    } const cases[] = {
+        {"never", ZU_PROCESS_ALL, ZU_OVERWRITE_NEVER, 0, L"", newer, {{"a", "old"}}},
+        {"always", ZU_PROCESS_ALL, ZU_OVERWRITE_ALWAYS, noListener, L"", older, {{"a", "new"}}},
+        {"nobody to ask", ZU_PROCESS_ALL, ZU_OVERWRITE_ASK, noListener, L"", newer, {{"a", "old"}}},
+        {"yes", ZU_PROCESS_ALL, ZU_OVERWRITE_ASK, 0, L"", older, {{"a", "new"}}},
+        {"no", ZU_PROCESS_ALL, ZU_OVERWRITE_ASK, 1, L"", newer, {{"a", "old"}}},
+        {"another name", ZU_PROCESS_ALL, ZU_OVERWRITE_ASK, 0, L"x/y/", newer, {{"a", "old"}, {"x/y", "new"}}},
+        {"a name that is taken too", ZU_PROCESS_ALL, ZU_OVERWRITE_ASK, 0, L"a", newer, {{"a", "new"}}},
+        {"freshen, newer", ZU_PROCESS_FRESHEN, ZU_OVERWRITE_NEVER, noListener, L"", newer, {{"a", "new"}}},
+        {"update, older", ZU_PROCESS_UPDATE, ZU_OVERWRITE_ALWAYS, noListener, L"", older, {{"a", "old"}}},
+    };
+    for (auto const& row : cases) {
+        makeArchive({{"a", "old"}});
+        writeFile(folder / "a", "new");
+        std::filesystem::last_write_time(folder / "a", std::filesystem::file_time_type::clock::now() +
+                                                           std::chrono::years(row.age == newer ? 10 : -30));
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        if (row.answer != noListener) {
+            ZuPtr<Listener> const listener = makeObject<Listener>();
+            listener->answer = row.answer;
+            listener->newName = row.newName;
+            context->setFilterListener(listener);
+        }
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        ZuPtr<ZuItemOptions> const options = adding(row.rule);
+        options->setProcessMode(row.mode);
+        addFile(edited, context, "a", options);
+        save(edited, context);
+        EXPECT_EQ(readAll(context), row.expected) << row.what;
+    }
+    // Freshening takes in nothing new.
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    writeFile(folder / "b", "b");
+    ZuPtr<ZuItemOptions> const options = adding();
+    options->setProcessMode(ZU_PROCESS_FRESHEN);
+    EXPECT_FALSE(addFile(open(context), context, "b", options));
+}
+
+TEST_F(EditableArchive, ChangesMetadataInPlace)
+{
+    makeArchive({{"a", compressible(1000)}, {"b/c", "text"}}, itemOptions(ZU_METHOD_STORE));
+    std::vector<std::string> const before = storedEntries(archive);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> edited = open(context);
+    ZuStat stat(nullptr, 0);
+    stat.setComment(L"a note");
+    stat.setModifyDate(ZuDate(2001, 2, 3, 4, 5, 6));
+    // A careless caller passes on a size; the options don't fit what is stored.
+    stat.setSize(5);
+    ZuArchiveItem* const item = edited->findItem(L"a", ZuItemFlag::any);
+    EXPECT_EQ(edited->modifyItem(context, item, &stat, nullptr, nullptr, itemOptions()), item);
+    edited->setComment(L"all of it");
+    save(edited, context);
+    EXPECT_EQ(storedEntries(archive), before);
+    EXPECT_NE(runCommand("unzip -z '" + archive.native() + "'").output.find("all of it"), std::string::npos);
+    edited = open(context);
+    ZuArchiveItem* const again = edited->findItem(L"a", ZuItemFlag::any);
+    EXPECT_TRUE(ZuString(again->getComment()) == L"a note");
+    EXPECT_TRUE(again->getDate(ZU_DATE_MODIFY) == ZuDate(2001, 2, 3, 4, 5, 6));
+    edited->setComment(L"");
+    save(edited, context);
+    EXPECT_EQ(runCommand("unzip -z '" + archive.native() + "'").output.find("all of it"), std::string::npos);
+}
+
+TEST_F(EditableArchive, RefusesImpossibleMoves)
+{
+    makeArchive({{"a/b/c", "1"}, {"d", "2"}, {"e", "3"}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    auto const rename = [&](wchar_t const* from, wchar_t const* folder, wchar_t const* to) {
+        auto* const base = interfaceOf<ZuArchiveFolder>(folder ? edited->findItem(folder, ZuItemFlag::any) : nullptr);
+        return statusOf([&] { edited->renameItem(context, edited->findItem(from, ZuItemFlag::any), base, to); });
+    };
+    EXPECT_EQ(rename(L"a", nullptr, L"a/b/x"), ZuStatus::invalidTarget);
+    EXPECT_EQ(rename(L"a", nullptr, L"a/new/x"), ZuStatus::invalidTarget);
+    EXPECT_EQ(rename(L"a", L"a/b", L"x"), ZuStatus::invalidTarget);
+    EXPECT_EQ(rename(L"d", nullptr, L"e"), ZuStatus::invalidTarget);
+    EXPECT_EQ(rename(L"d", nullptr, L""), ZuStatus::missingName);
+    EXPECT_EQ(rename(L"d", nullptr, L"d"), 0u);
+    save(edited, context);
+    EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"a/b/c", "d", "e"}));
+}
+
+TEST_F(EditableArchive, TakesFilesByPatternAndEntriesByName)
+{
+    makeArchive({{"first", "from here"}});
+    std::filesystem::rename(archive, folder / "source.zip");
+    makeArchive({{"old", "old"}});
+    std::filesystem::create_directories(folder / "in/deeper");
+    for (char const* const name : {"in/1.txt", "in/2.bin", "in/deeper/3.txt"})
+        writeFile(folder / name, name);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    EXPECT_GT(edited->addFilePattern(context, wide(folder / "*.txt").c_str(), nullptr, adding(), nullptr,
+                                     ZuAddFlag::recurse | ZuAddFlag::storePaths),
+              1u);
+    ZuStat stat(L"linked", ZuStatField::name);
+    edited->addLink(context, stat, zuCreateDataLinkMoniker(wide(folder / "source.zip").c_str(), L"first"), nullptr,
+                    adding(), 0);
+    ZuStat missing(L"missing", ZuStatField::name);
+    edited->addLink(context, missing, zuCreateDataLinkMoniker(wide(folder / "source.zip").c_str(), L"nothing"), nullptr,
+                    adding(), 0);
+    save(edited, context);
+    EXPECT_EQ(readAll(context), (Files{{"old", "old"},
+                                       {"in/1.txt", "in/1.txt"},
+                                       {"in/deeper/3.txt", "in/deeper/3.txt"},
+                                       {"linked", "from here"}}));
 }
 
 class ThreadedSave : public EditableArchive {
