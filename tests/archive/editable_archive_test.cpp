@@ -297,6 +297,36 @@ TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
               2);
 }
 
+TEST_F(EditableArchive, FailedCopyLeavesTheFileThatStoodThere)
+{
+    makeArchive({{"a", "other"}});
+    std::string const other = readFile(archive);
+    std::filesystem::rename(archive, folder / "other.zip");
+    makeArchive({{"a", "text"}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    auto const saveTo = [&](char const* name) {
+        std::wstring const path = wide(folder / name);
+        return statusOf([&] { edited->save(context, path.c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE); });
+    };
+    context->addProgressListener(makeObject<Reports>(1));
+    EXPECT_EQ(saveTo("other.zip"), ZuStatus::cancelled);
+    EXPECT_EQ(readFile(folder / "other.zip"), other);
+    context->removeProgressListeners();
+    context->addProgressListener(makeObject<Reports>(1));
+    EXPECT_EQ(saveTo("third.zip"), ZuStatus::cancelled);
+    EXPECT_EQ(filesBeside(), (std::vector<std::string>{"other.zip", "test.zip"}));
+    context->removeProgressListeners();
+    EXPECT_EQ(saveTo("other.zip"), 0u);
+    EXPECT_EQ(readFile(folder / "other.zip").size(), readFile(archive).size());
+    // From now on it is the other archive that is edited.
+    std::filesystem::remove(archive);
+    writeFile(folder / "b", "b");
+    addFile(edited, context, "b", adding());
+    save(edited, context);
+    EXPECT_EQ(namesOf(storedEntries(folder / "other.zip")), (std::vector<std::string>{"a", "b"}));
+}
+
 TEST_F(EditableArchive, KnowsItsFileByAnyName)
 {
     makeArchive({{"a", "text"}});

@@ -18,6 +18,7 @@
 
 #include <atomic>
 #include <exception>
+#include <functional>
 
 class DirectoryProperties;
 
@@ -163,6 +164,10 @@ private:
     void passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptions& options);
     void saveInPlace(ArchiveContext* context, wchar_t const* path, ZuStat const* stat, ArchiveOptions& options,
                      ZU_ITEM_SORT sort);
+    ZuPtr<ZuExtractArchive> writeOver(ArchiveContext* context, wchar_t const* path, wchar_t const* folder,
+                                      ZU_FILE_WIPE wipeMode, ZU_ARCHIVE_TYPE type, ZuStat const& stat,
+                                      ArchiveOptions& options, ZU_ITEM_SORT sort,
+                                      std::function<bool()> const& mayReplace);
     ZuPtr<ZuExtractArchive> reopened(ArchiveContext* context, ZuExtractArchive* archive, wchar_t const* path,
                                      ZU_ARCHIVE_TYPE type, ArchiveOptions& options);
     void saveElsewhere(ArchiveContext* context, wchar_t const* name, wchar_t const* fullPath, ZuStat const* stat,

@@ -10,10 +10,15 @@
 
 #include <Brimcore/archive/archive_factories.h>
 #include <Brimcore/crypto/crypto_method.h>
+#include <Brimcore/foundation/text_conversion.h>
 
 #include <algorithm>
+#include <filesystem>
+#include <unistd.h>
 
 namespace {
+
+constexpr unsigned long long notSplit = ~0ULL;
 
 // An archive that is being written: unless it is finished, nothing of it stays.
 class Unfinished {
@@ -97,6 +102,17 @@ ZuPtr<ArchiveContext> contextOr(ZuArchiveContext* context, ZuSession* session)
 {
     ArchiveContext* const own = ownContext(context);
     return own ? ZuPtr(own) : ArchiveContext::create(session);
+}
+
+// The folder of a file that stands there already, when it takes another one.
+ZuString folderForNeighbour(wchar_t const* name)
+{
+    std::error_code error;
+    std::filesystem::path const file = std::filesystem::canonical(nativeFromWide(name), error);
+    bool const there = !error && std::filesystem::is_regular_file(file, error);
+    if (!there || ::access(file.parent_path().c_str(), W_OK) != 0)
+        return {};
+    return wideFromNative(file.parent_path().native()).c_str();
 }
 
 void closeStream(ZuExtractArchive* archive)
@@ -309,23 +325,32 @@ void DelayArchive::saveInPlace(ArchiveContext* context, wchar_t const* path, ZuS
     }
     ZuStat target = getTargetArchiveStat(stat, options);
     target.setName(path);
-    ZU_ARCHIVE_TYPE const type = typeToWrite(archiveType_, options);
-    TemporaryFile const file(options.getTempPath());
-    ZuPtr<ZuCreateArchiveFile> const writer =
-        zuCreateArchiveFileEx(session_, context, file.name(), type, &target, &options, archiveFlags_);
-    Unfinished unfinished(context, writer);
     replacing_ = true;
-    saveArchive(context, writer, options, sort);
-    ZuPtr<ZuExtractArchive> archive = writer->saveFile(context, 0);
-    closeStream(archive);
-    replaceArchiveFile(context, this, path, file.name(), &target, options.getFileWipe(), isUnchanged);
-    unfinished.finish();
+    ZuPtr<ZuExtractArchive> const archive = writeOver(context, path, options.getTempPath(), options.getFileWipe(),
+                                                      archiveType_, target, options, sort, isUnchanged);
     archiveFile_ = FileVersion::ofPath(path);
-    if (archive) {
-        archive = reopened(context, archive, path, type, options);
+    if (archive)
         closeStream(source_);
-    }
     finishSave(context, archive, options);
+}
+
+// Makes the archive in the folder, and puts it in the place of the file at path only when it is whole.
+ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t const* path, wchar_t const* folder,
+                                                ZU_FILE_WIPE wipeMode, ZU_ARCHIVE_TYPE type, ZuStat const& stat,
+                                                ArchiveOptions& options, ZU_ITEM_SORT sort,
+                                                std::function<bool()> const& mayReplace)
+{
+    TemporaryFile const file(folder);
+    type = typeToWrite(type, options);
+    ZuPtr<ZuCreateArchiveFile> const writer =
+        zuCreateArchiveFileEx(session_, context, file.name(), type, &stat, &options, archiveFlags_);
+    Unfinished unfinished(context, writer);
+    saveArchive(context, writer, options, sort);
+    ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
+    closeStream(archive);
+    replaceArchiveFile(context, this, path, file.name(), &stat, wipeMode, mayReplace);
+    unfinished.finish();
+    return archive ? reopened(context, archive, path, type, options) : archive;
 }
 
 // The reader that came with the new archive, on the file under its final name.
@@ -351,8 +376,7 @@ void DelayArchive::saveElsewhere(ArchiveContext* context, wchar_t const* name, w
         throw ZuException(ZuStatus::notAllowed);
     ZuStat target = getTargetArchiveStat(stat, options);
     target.setName(fullPath);
-    ZuPtr<ZuExtractArchive> const archive =
-        writeFile(context, name, typeToWrite(archiveType_, options), target, options, sort);
+    ZuPtr<ZuExtractArchive> const archive = writeFile(context, name, archiveType_, target, options, sort);
     archiveName_ = name;
     archiveFile_ = FileVersion::ofPath(name);
     finishSave(context, archive, options);
@@ -361,10 +385,14 @@ void DelayArchive::saveElsewhere(ArchiveContext* context, wchar_t const* name, w
 ZuPtr<ZuExtractArchive> DelayArchive::writeFile(ArchiveContext* context, wchar_t const* name, ZU_ARCHIVE_TYPE type,
                                                 ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort)
 {
+    replacing_ = false;
+    // Another archive of that name is lost only to a whole one.
+    if (ZuString const folder = folderForNeighbour(name); !folder.empty() && options.getSegmentSize() == notSplit)
+        return writeOver(context, name, folder, ZU_WIPE_NONE, type, stat, options, sort, {});
+    type = typeToWrite(type, options);
     ZuPtr<ZuCreateArchiveFile> const writer =
         zuCreateArchiveFileEx(session_, context, name, type, &stat, &options, archiveFlags_);
     Unfinished unfinished(context, writer, outerArchiveType(type) != 0 ? name : nullptr);
-    replacing_ = false;
     saveArchive(context, writer, options, sort);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
     unfinished.finish();
@@ -394,7 +422,7 @@ ZuPtr<ZuDelayArchive> DelayArchive::saveCopy(ZuArchiveContext* context, wchar_t 
     reported(own, name, *used, [&] {
         ZuStat target = getTargetArchiveStat(stat, *used);
         target.setName(name);
-        if (ZuPtr<ZuExtractArchive> const archive = writeFile(own, name, typeToWrite(type, *used), target, *used, sort))
+        if (ZuPtr<ZuExtractArchive> const archive = writeFile(own, name, type, target, *used, sort))
             copy = create(session_, type, archive, used);
     });
     return copy;
