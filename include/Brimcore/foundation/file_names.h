@@ -5,7 +5,7 @@
 #include <Brimcore/foundation/wide_string.h>
 
 // How much of a path becomes the stored name.
-enum ZU_PATH_STORE {
+enum ZU_PATH_STORE : int {
     ZU_PATH_NAME_ONLY = 0,
     ZU_PATH_RELATIVE = 1,
     ZU_PATH_RELATIVE_2 = 2, // as 1
@@ -15,7 +15,7 @@ enum ZU_PATH_STORE {
 // Families of operating systems; any bit of a family names it.
 enum ZU_OS : unsigned int { ZU_OS_NONE = 0, ZU_OS_DOS = 0x000F, ZU_OS_LOCAL = 0x0400, ZU_OS_UNIX = 0x7FF0 };
 
-enum ZU_NAME_CONVERT { ZU_NAME_LONG = 0, ZU_NAME_DOS = 1, ZU_NAME_OS2 = 2 };
+enum ZU_NAME_CONVERT : int { ZU_NAME_LONG = 0, ZU_NAME_DOS = 1, ZU_NAME_OS2 = 2 };
 
 // Options of zuFileNameTrimName.
 namespace ZuTrim {

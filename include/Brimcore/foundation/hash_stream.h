@@ -4,7 +4,7 @@
 
 #include <Brimcore/foundation/stream.h>
 
-enum ZU_CONTENT_TYPE { ZU_CONTENT_TEXT = 0, ZU_CONTENT_BINARY = 1, ZU_CONTENT_DETECT = 2 };
+enum ZU_CONTENT_TYPE : int { ZU_CONTENT_TEXT = 0, ZU_CONTENT_BINARY = 1, ZU_CONTENT_DETECT = 2 };
 
 class BRIMCORE_API ZuHashStream : public ZuStream {
 public:

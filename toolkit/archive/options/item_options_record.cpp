@@ -38,10 +38,8 @@ unsigned int ItemOptions::save(void* data, unsigned int size, unsigned int flags
     // The profile has the room that it asked for, whether it fills it or not.
     std::uint32_t const profileSize = profile_ ? profile_->sizeMax(flags) : 0;
     record.put(profileSize);
-    if (profile_) {
-        profile_->save(record.position(), profileSize, flags);
-        record.skip(profileSize);
-    }
+    if (profile_)
+        record.putPadded(*profile_, profileSize, flags);
     record.putText(relativePath_);
     return record.used();
 }
@@ -74,7 +72,7 @@ unsigned int ItemOptions::load(void const* data, unsigned int size, unsigned int
     record.take(compressMethod_, flags);
     if (auto const profileSize = record.take<std::uint32_t>()) {
         profile_ = zuCreateCompressProfile();
-        profile_->load(record.take(profileSize), profileSize, flags);
+        profile_->load(record.take(profileSize).data(), profileSize, flags);
     }
     setRelativePath(record.takeText().c_str());
     return record.used();

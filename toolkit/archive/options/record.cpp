@@ -1,39 +1,25 @@
 #include "archive/options/record.h"
 
-#include <cstring>
-
-RecordReader::RecordReader(void const* data, unsigned int size)
-    : start_(static_cast<unsigned char const*>(data)), position_(start_), left_(size)
+RecordReader::RecordReader(void const* data, unsigned int size) : FieldReader(data, size, ZuStatus::invalidArgument)
 {
     if (!data || size == 0)
         throw ZuException(ZuStatus::missingObject);
 }
 
-unsigned char const* RecordReader::take(std::size_t size)
-{
-    if (size > left_)
-        throw ZuException(ZuStatus::invalidArgument);
-    left_ -= size;
-    return std::exchange(position_, position_ + size);
-}
-
 std::wstring RecordReader::takeText()
 {
     auto const size = take<std::uint16_t>();
-    RecordReader const text = *this;
-    take(size);
+    auto const bytes = take(size);
     std::wstring wide;
     wide.reserve(size / 2);
-    RecordReader units = text;
-    for (unsigned int left = size / 2; left > 0; --left) {
-        wchar_t unit = units.take<std::uint16_t>();
-        if (unit >= 0xD800 && unit < 0xDC00 && left > 1) {
-            RecordReader next = units;
-            wchar_t const low = next.take<std::uint16_t>();
+    auto const unitAt = [&](std::size_t at) -> wchar_t { return bytes[at] | bytes[at + 1] << 8; };
+    for (std::size_t at = 0; at + 1 < bytes.size(); at += 2) {
+        wchar_t unit = unitAt(at);
+        if (unit >= 0xD800 && unit < 0xDC00 && at + 3 < bytes.size()) {
+            wchar_t const low = unitAt(at + 2);
             if (low >= 0xDC00 && low < 0xE000) {
                 unit = 0x10000 + ((unit - 0xD800) << 10) + (low - 0xDC00);
-                units = next;
-                --left;
+                at += 2;
             }
         }
         wide += unit;
@@ -43,23 +29,17 @@ std::wstring RecordReader::takeText()
 
 void RecordReader::take(ZuPersistMemory& object, unsigned int flags)
 {
-    take(object.load(position_, left(), flags));
+    require(1);
+    auto const rest = FieldReader(*this).take(left());
+    take(object.load(rest.data(), rest.size(), flags));
 }
 
-RecordWriter::RecordWriter(void* data, unsigned int size, unsigned int sizeMax)
-    : start_(static_cast<unsigned char*>(data)), position_(start_), end_(start_ + size)
+RecordWriter::RecordWriter(void* data, unsigned int size, unsigned int sizeMax) : FieldWriter(data)
 {
     if (!data || size == 0)
         throw ZuException(ZuStatus::missingObject);
     if (size < sizeMax)
         throw ZuException(ZuStatus::invalidArgument);
-}
-
-void RecordWriter::put(void const* data, std::size_t size)
-{
-    if (size > 0)
-        std::memcpy(position_, data, size);
-    position_ += size;
 }
 
 void RecordWriter::putText(wchar_t const* text)
@@ -72,7 +52,14 @@ void RecordWriter::putText(wchar_t const* text)
 
 void RecordWriter::put(ZuPersistMemory const& object, unsigned int flags)
 {
-    position_ += object.save(position_, end_ - position_, flags);
+    next_ += object.save(next_, object.sizeMax(flags), flags);
+}
+
+void RecordWriter::putPadded(ZuPersistMemory const& object, unsigned int size, unsigned int flags)
+{
+    std::fill_n(next_, size, 0);
+    object.save(next_, size, flags);
+    next_ += size;
 }
 
 std::u16string utf16FromWide(wchar_t const* text)

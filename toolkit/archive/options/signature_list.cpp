@@ -35,7 +35,7 @@ void putBlob(RecordWriter& record, CAVData const& entry, unsigned int kind)
     if (!entry.certificate->getBlob(blob, kind))
         throw ZuException(ZuStatus::missingObject);
     record.put(static_cast<std::uint16_t>(blob.size()));
-    record.put(blob.bytes(), blob.size());
+    record.put(blob.span());
 }
 
 } // namespace
@@ -115,11 +115,10 @@ unsigned int SignatureList::load(void const* data, unsigned int size, unsigned i
         store = zuCreateCertificateStore(session_, ownIdentities, nullptr);
     for (unsigned int i = 0; i < count; ++i) {
         auto const hashAlgorithm = record.take<std::uint16_t>();
-        unsigned int const issuerSize = record.take<std::uint16_t>();
-        unsigned char const* const issuer = record.take(issuerSize);
-        unsigned int const serialSize = record.take<std::uint16_t>();
-        unsigned char const* const serial = record.take(serialSize);
-        if (ZuPtr<ZuCertificate> const found = store->findByID(issuer, issuerSize, serial, serialSize))
+        auto const issuer = record.take(record.take<std::uint16_t>());
+        auto const serial = record.take(record.take<std::uint16_t>());
+        if (ZuPtr<ZuCertificate> const found =
+                store->findByID(issuer.data(), issuer.size(), serial.data(), serial.size()))
             entries_.push_back({hashAlgorithm, found, store});
     }
     return record.used();

@@ -67,7 +67,7 @@ public:
 
     std::size_t used() const { return next_ - start_; }
 
-private:
+protected:
     unsigned char* start_;
     unsigned char* next_;
 };

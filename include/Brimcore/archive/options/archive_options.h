@@ -18,7 +18,7 @@ enum ZU_ARCHIVE_DATE : unsigned int {
 };
 
 // How removable media of a spanned archive are prepared.
-enum ZU_DISK_FMT { ZU_DISK_CHECK = 0, ZU_DISK_AS_IS = 1, ZU_DISK_AS_IS_2 = 2, ZU_DISK_ERASE = 3 };
+enum ZU_DISK_FMT : int { ZU_DISK_CHECK = 0, ZU_DISK_AS_IS = 1, ZU_DISK_AS_IS_2 = 2, ZU_DISK_ERASE = 3 };
 
 namespace ZuArchiveOption {
 

@@ -11,7 +11,7 @@
 #include <Brimcore/foundation/text_encoding.h>
 
 // What happens to a file that stands where an item is to be extracted.
-enum ZU_OVERWRITE {
+enum ZU_OVERWRITE : int {
     ZU_OVERWRITE_NEVER = 0,
     ZU_OVERWRITE_NEVER_1 = 1, // as 0
     ZU_OVERWRITE_ALWAYS = 2,
@@ -20,7 +20,7 @@ enum ZU_OVERWRITE {
     ZU_OVERWRITE_ASK_6 = 6, // as 4
 };
 
-enum ZU_PROCESS_MODE {
+enum ZU_PROCESS_MODE : int {
     ZU_PROCESS_ALL = 0,
     ZU_PROCESS_FRESHEN = 1, // only what exists and is older
     ZU_PROCESS_UPDATE = 2,  // what is missing or older
