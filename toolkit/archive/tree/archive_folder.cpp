@@ -7,6 +7,13 @@
 #include <Brimcore/archive/items/item_links.h>
 #include <Brimcore/foundation/file_names.h>
 
+namespace {
+
+// No path on a disk has more components; the tree's walks recurse.
+constexpr unsigned int maxComponents = 2048;
+
+} // namespace
+
 ArchiveFolder::ArchiveFolder() = default;
 
 ArchiveFolder::~ArchiveFolder()
@@ -130,7 +137,7 @@ ArchiveFolder* ArchiveFolder::parsePath(wchar_t const* path, bool create, wchar_
         ZuPtr<ArchiveFolderItem> entry;
         if (ZuArchiveItem* const found = folder->findItemType(component, lookup)) {
             entry = interfaceOf<ArchiveFolderItem>(found);
-        } else if (create) {
+        } else if (create && folder->depth_ < maxComponents) {
             entry = ArchiveFolderItem::create(path, size);
             entry = folder->insertFolder(entry, 0);
         }
@@ -228,6 +235,7 @@ ArchiveFolderItem* ArchiveFolder::insertFolder(ArchiveFolderItem* entry, unsigne
         }
     }
     entry->getFolder().setOwner(entry, root_);
+    entry->getFolder().depth_ = depth_ + 1;
     entry->getFolder().setFolderFlags(folderFlags_);
     entry->setParentFolder(owner_);
     return entry;
@@ -264,8 +272,13 @@ ZuArchiveItem* ArchiveFolder::insertNumbered(ZuArchiveItemUpdate* item, ArchiveF
 
 namespace {
 
-// No path on a disk has more components; the tree's walks recurse.
-constexpr unsigned int maxComponents = 2048;
+bool endsInDots(std::wstring_view path)
+{
+    while (path.ends_with(L'/'))
+        path.remove_suffix(1);
+    path.remove_prefix(path.rfind(L'/') + 1);
+    return path == L"." || path == L"..";
+}
 
 bool isSymbolicLink(ZuArchiveItem* item)
 {
@@ -279,10 +292,8 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
 {
     if (!item)
         throw ZuException(ZuStatus::invalidArgument);
-    ZuString const path = item->getName();
-    if (!item->getName())
-        throw ZuException(ZuStatus::missingObject);
-    if (zuFileNameGetPathComponentCount(path) > maxComponents)
+    std::wstring const path(ZuString(item->getName()).view());
+    if (zuFileNameGetPathComponentCount(path.c_str()) > maxComponents)
         return nullptr;
 
     ZuString name;
@@ -291,16 +302,14 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
     if (flags & ZuAddItem::asIs) {
         wchar_t const* last = nullptr;
         unsigned int length = 0;
-        folder = parsePath(path.str() ? path.str() : L"", true, last, length, false);
+        folder = parsePath(path.c_str(), true, last, length, false);
         name.append(last, length);
     } else {
-        folder = parsePath(name, path.str() ? path.str() : L"", true, &trimmed, false);
-        // Dots name no entry of their own.
-        if (name == L"." || name == L"..")
-            name.truncate(0);
+        folder = parsePath(name, path.c_str(), true, &trimmed, false);
     }
+    // Links on the way can add up to a deeper path than the name alone.
     if (!folder)
-        throw ZuException(ZuStatus::missingObject);
+        return nullptr;
 
     ZuPtr<ArchiveFolderItem> entry;
     if ((item->getFlags() & ZuItemFlag::folder) || (trimmed & ZuTrimmed::endsWithSlash))
@@ -308,10 +317,12 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
     if (isSymbolicLink(item))
         folder->folderFlags_ |= hasLinks;
 
-    if (name.empty()) {
+    // Dots name no entry of their own.
+    bool const dots = endsInDots(path);
+    if (name.empty() || dots) {
         if ((flags & ZuAddItem::skipEmpty) && item->getSize() == 0)
             return nullptr;
-        if (flags & ZuAddItem::number) {
+        if (dots || (flags & ZuAddItem::number)) {
             name = L"no_name";
             item->setFlags(ZuItemFlag::renamed, 0);
         }

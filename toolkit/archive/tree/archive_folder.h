@@ -87,5 +87,7 @@ private:
     NameOrder<ArchiveFolderItem> folders_;
     ZuArchiveFolder* owner_ = nullptr;
     ZuArchiveRootFolder* root_ = nullptr;
+    // How many folders are around it.
+    unsigned int depth_ = 0;
     unsigned char folderFlags_ = caseSensitive;
 };

@@ -17,7 +17,7 @@ ZuPtr<ArchiveFolderItem> ArchiveFolderItem::create(ZuArchiveItemUpdate* real)
 {
     if (!real)
         throw ZuException(ZuStatus::invalidArgument);
-    real->setFlags(ZuItemFlag::folder, 0);
+    real->setFlags(ZuItemFlag::folder, ZuItemFlag::file);
     return makeObject<ArchiveFolderItem>(real);
 }
 

@@ -21,6 +21,8 @@ public:
     // Where the name stands, or where it belongs.
     Place find(wchar_t const* name, bool caseSensitive) const
     {
+        if (!name)
+            name = L"";
         auto const compare = [&](ZuPtr<Entry> const& entry) {
             wchar_t const* const other = nameOf(entry);
             return caseSensitive ? std::wcscmp(other, name) : wcscasecmp(other, name);
