@@ -8,6 +8,7 @@
 
 #include <Brimcore/archive/create_archive.h>
 #include <Brimcore/archive/options/item_options.h>
+#include <Brimcore/foundation/file_system.h>
 
 class LinkMapMap;
 
@@ -87,12 +88,14 @@ protected:
 
 private:
     struct Source;
+    bool isOutput(ZuExtraStat::Info const& file) const;
     unsigned int openSpecialFile(Source& source, wchar_t const* path, ZuStat& stat, ZuItemOptions* options);
     unsigned int openRegularFile(Source& source, wchar_t const* path, unsigned short optionFlags);
 
     ZuPtr<LinkMapMap> linkMap_;
     // Some writers take files from several threads.
     std::mutex linkMutex_;
+    ZuExtraStat::Info output_{};
 };
 
 // The sum over all items of an archive, folders too.

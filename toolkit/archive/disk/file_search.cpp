@@ -3,6 +3,8 @@
 #include "foundation/files/file_find.h"
 #include "foundation/files/file_system.h"
 
+#include <cerrno>
+
 struct FileSearch::Search {
     Search(unsigned int searchFlags, ZuItemFilterListener* asked) : flags(searchFlags), listener(asked) {}
 
@@ -68,6 +70,7 @@ void FileSearch::clear()
 {
     searchPath_ = ZuString();
     entries_.clear();
+    unlisted_.clear();
 }
 
 FileSearch::Entry const& FileSearch::at(unsigned int index) const
@@ -189,7 +192,11 @@ void FileSearch::searchFolder(Search& search, Folder const& folder)
     ZuString all = path;
     all.append(L"*");
     FileFind found;
-    for (bool more = found.find(all); more; more = found.next()) {
+    bool more = found.find(all);
+    // A folder that can be read lists at least itself.
+    if (!more)
+        unlisted_.push_back({path, g_pFileSystem->lookupError(errno)});
+    for (; more; more = found.next()) {
         if (found.isDots())
             continue;
         ZuStat stat, link;

@@ -30,6 +30,13 @@ public:
     void getFileName(unsigned int index, ZuString& out) override;
     unsigned int getFileAttributes(unsigned int index) override;
 
+    // Folders that couldn't be read: what lies there was not found.
+    struct Unlisted {
+        ZuString path;
+        unsigned int status;
+    };
+    std::vector<Unlisted> const& getUnlisted() const { return unlisted_; }
+
 private:
     struct Entry {
         // Under the name that an archive stores.
@@ -62,4 +69,5 @@ private:
     ZuString relativePath_;
     ZuString searchPath_;
     std::vector<Entry> entries_;
+    std::vector<Unlisted> unlisted_;
 };

@@ -2,8 +2,8 @@
 #include "archive/editable/delay_archive.h"
 #include "archive/links/file_link.h"
 #include "archive/tree/archive_folder_item.h"
+#include "archive/writer/folder_entries.h"
 #include "archive/writer/stored_name.h"
-#include "foundation/files/file_find.h"
 #include "foundation/files/file_system.h"
 
 // What stays the same while one addFile works through a tree.
@@ -109,46 +109,23 @@ ZuArchiveItem* DelayArchive::newFolder(Adding& adding, wchar_t const* path, ZuSt
 
 void DelayArchive::addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder)
 {
-    if (!adding.visited.enter(path))
-        return;
-    ZU_NAME_CONVERT const mode = adding.options.getNameConvert();
-    bool const followLinks = (adding.options.getOptionFlags() & ZuItemOption::followLinks) != 0;
-    try {
-        FileFind entries;
-        ZuString name;
-        ZuString child;
-        zuFileNameMakePath(child, path, L"*");
-        for (bool found = entries.find(child); found; found = entries.next()) {
-            if (entries.isDots())
-                continue;
-            ZuStat stat;
-            ZuStat link;
-            entries.getStat(stat, mode, followLinks ? nullptr : &link);
-            if (!followLinks && link.getUsageMask())
-                stat = link;
-            // Read under its own name, stored under the converted one.
-            entries.getName(name, ZU_NAME_LONG);
-            zuFileNameMakePath(child, path, name);
+    unsigned int const status =
+        forEachEntry(adding.visited, path, &adding.options, [&](wchar_t const* child, ZuStat& stat) {
             if (!adding.accepts(stat) || isOwnFile(child))
-                continue;
+                return;
             if (stat.isFolder())
                 newFolder(adding, child, stat, folder);
             else
                 newFile(adding, child, stat, folder);
-        }
-    } catch (ZuFileException const& failure) {
-        adding.visited.leave();
-        if (endsTheArchive(failure.getStatus()))
-            throw;
-        // What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
-        if (adding.context)
-            adding.context->notifyProgressResult(this, nullptr, ZU_PROGRESS_ADD_FILE, path, failure.getStatus());
-        return;
-    } catch (...) {
-        adding.visited.leave();
-        throw;
-    }
-    adding.visited.leave();
+        });
+    reportUnlisted(adding, path, status);
+}
+
+// What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
+void DelayArchive::reportUnlisted(Adding& adding, wchar_t const* path, unsigned int status)
+{
+    if (status != 0 && adding.context)
+        adding.context->notifyProgressResult(this, nullptr, ZU_PROGRESS_ADD_FILE, path, status);
 }
 
 unsigned int DelayArchive::addFilePattern(ZuArchiveContext* context, wchar_t const* pattern, ZuArchiveFolder* folder,
@@ -177,6 +154,8 @@ unsigned int DelayArchive::addFilePattern(ZuArchiveContext* context, wchar_t con
 
     ZuPtr<ZuItemFilterListener> const listener = adding.context ? adding.context->getFilterListener() : nullptr;
     unsigned int const count = search->find(pattern, searchFlags, filter, listener);
+    for (auto const& [folderPath, status] : search->getUnlisted())
+        reportUnlisted(adding, folderPath, status);
     unsigned int added = 0;
     ZuString path;
     for (unsigned int i = 0; i < count; ++i) {

@@ -106,6 +106,8 @@ void CreateArchive::initialize(ZuSession* session, ZuArchiveContext*, ZuStream* 
     if ((archiveOptions_->getFlags() & ZuArchiveOption::sequential) ||
         !(stream_->getStat(nullptr) & ZuStreamState::canSeek))
         archiveFlags_ |= ZuArchiveFlag::sequential;
+    if (auto* const file = interfaceOf<ZuExtraStat>(stream))
+        file->getExtraStat(nullptr, &output_);
 }
 
 ZuPtr<ZuStream> CreateArchive::makeExtractStream(ZuArchiveContext*, ZuStat const* stat)

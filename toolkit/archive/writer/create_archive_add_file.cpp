@@ -53,14 +53,18 @@ unsigned int CreateArchive::openRegularFile(Source& source, wchar_t const* path,
     unsigned int status = 0;
     source.stream =
         FileStream::create(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting, &status, nullptr, 0);
-    if (!source.stream || !(optionFlags & ZuItemOption::hardLinks))
-        return status;
-    auto* const extra = interfaceOf<ZuExtraStat>(static_cast<ZuStream*>(source.stream));
-    if (extra) {
+    if (auto* const extra = interfaceOf<ZuExtraStat>(static_cast<ZuStream*>(source.stream)))
         extra->getExtraStat(nullptr, &source.info);
-        source.hasLinks = source.info.linkCount >= 2;
-    }
+    // An archive in a folder that it takes in would go on swallowing its own end.
+    if (isOutput(source.info))
+        source.stream = nullptr;
+    source.hasLinks = (optionFlags & ZuItemOption::hardLinks) && source.info.linkCount >= 2;
     return status;
+}
+
+bool CreateArchive::isOutput(ZuExtraStat::Info const& file) const
+{
+    return file.serialNumber != 0 && file.serialNumber == output_.serialNumber && file.device == output_.device;
 }
 
 namespace {

@@ -1,11 +1,10 @@
 #include "archive/writer/create_archive_file.h"
 
+#include "archive/disk/file_search.h"
 #include "archive/extract/extract_archive_file.h"
+#include "archive/writer/folder_entries.h"
 #include "archive/writer/stored_name.h"
-#include "foundation/files/file_find.h"
 #include "foundation/files/file_system.h"
-
-#include <Brimcore/archive/file_search.h>
 
 ZuPtr<CreateArchiveFile> CreateArchiveFile::create(CreateArchive* writer)
 {
@@ -116,46 +115,23 @@ ZuArchiveItem* CreateArchiveFile::newFolder(Adding& adding, wchar_t const* path,
 
 void CreateArchiveFile::addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder)
 {
-    if (!adding.visited.enter(path))
-        return;
-    ZU_NAME_CONVERT const mode = adding.options->getNameConvert();
-    bool const followLinks = (adding.options->getOptionFlags() & ZuItemOption::followLinks) != 0;
-    try {
-        FileFind entries;
-        ZuString name;
-        ZuString child;
-        zuFileNameMakePath(child, path, L"*");
-        for (bool found = entries.find(child); found; found = entries.next()) {
-            if (entries.isDots())
-                continue;
-            ZuStat stat;
-            ZuStat link;
-            entries.getStat(stat, mode, followLinks ? nullptr : &link);
-            if (!followLinks && link.getUsageMask())
-                stat = link;
+    unsigned int const status =
+        forEachEntry(adding.visited, path, adding.options, [&](wchar_t const* child, ZuStat& stat) {
             if (adding.filter && !adding.filter->isMatch(stat))
-                continue;
-            // Read under its own name, stored under the converted one.
-            entries.getName(name, ZU_NAME_LONG);
-            zuFileNameMakePath(child, path, name);
+                return;
             if (stat.isFolder())
                 newFolder(adding, child, stat, folder);
             else
                 newFile(adding, child, stat, folder);
-        }
-    } catch (ZuFileException const& failure) {
-        adding.visited.leave();
-        if (endsTheArchive(failure.getStatus()))
-            throw;
-        // What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
-        if (adding.context)
-            adding.context->notifyProgressResult(writer_, nullptr, ZU_PROGRESS_ADD_FILE, path, failure.getStatus());
-        return;
-    } catch (...) {
-        adding.visited.leave();
-        throw;
-    }
-    adding.visited.leave();
+        });
+    reportUnlisted(adding, path, status);
+}
+
+// What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
+void CreateArchiveFile::reportUnlisted(Adding& adding, wchar_t const* path, unsigned int status)
+{
+    if (status != 0 && adding.context)
+        adding.context->notifyProgressResult(writer_, nullptr, ZU_PROGRESS_ADD_FILE, path, status);
 }
 
 ZuArchiveItem* CreateArchiveFile::newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder)
@@ -179,7 +155,7 @@ unsigned int CreateArchiveFile::addFilePattern(ZuArchiveContext* context, wchar_
 {
     Adding adding{ownContext(context), optionsOr(options), filter, flags, {}};
     ZuPtr<ZuItemFilterListener> const listener = adding.context ? adding.context->getFilterListener() : nullptr;
-    ZuPtr<ZuFileSearch> const search = zuCreateFileSearch(nullptr);
+    ZuPtr<FileSearch> const search = FileSearch::create(nullptr, writer_);
     search->setNameConvert(adding.options->getNameConvert());
     unsigned int searchFlags = 0;
     if (writer_->getArchiveFlags() & ZuArchiveFlag::caseSensitive)
@@ -194,6 +170,8 @@ unsigned int CreateArchiveFile::addFilePattern(ZuArchiveContext* context, wchar_
     }
     unsigned int added = 0;
     unsigned int const count = search->find(pattern, searchFlags, filter, listener);
+    for (auto const& [folderPath, status] : search->getUnlisted())
+        reportUnlisted(adding, folderPath, status);
     ZuString path;
     for (unsigned int i = 0; i < count; ++i) {
         ZuStat stat;

@@ -15,7 +15,7 @@ wchar_t const* LinkNodeMap::find(unsigned long long node) const
 
 void LinkNodeMap::insert(unsigned long long node, wchar_t const* path)
 {
-    paths_.emplace(node, ZuStringObject::create(path));
+    paths_.insert_or_assign(node, ZuStringObject::create(path));
 }
 
 LinkNodeMap& LinkMapMap::operator[](unsigned long long device)

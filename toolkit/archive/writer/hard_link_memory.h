@@ -22,7 +22,7 @@ public:
 
     // Null when nothing is known.
     wchar_t const* find(unsigned long long node) const;
-    // The first path of a node stays.
+    // The latest path of a node counts.
     void insert(unsigned long long node, wchar_t const* path);
 
 private:

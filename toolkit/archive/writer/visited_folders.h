@@ -12,6 +12,24 @@ public:
     bool enter(wchar_t const* path);
     void leave() { onTheWay_.pop_back(); }
 
+    // Leaves the folder by itself; false when it couldn't be entered.
+    class Visit {
+    public:
+        Visit(VisitedFolders& folders, wchar_t const* path) : folders_(folders), entered_(folders.enter(path)) {}
+        Visit(Visit const&) = delete;
+        Visit& operator=(Visit const&) = delete;
+        ~Visit()
+        {
+            if (entered_)
+                folders_.leave();
+        }
+        explicit operator bool() const { return entered_; }
+
+    private:
+        VisitedFolders& folders_;
+        bool const entered_;
+    };
+
 private:
     struct Folder {
         dev_t device;

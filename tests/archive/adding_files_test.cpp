@@ -1,0 +1,318 @@
+#include "helpers/without_root.h"
+#include "zip/zip_fixture.h"
+
+#include <Brimcore/archive/filter_listener.h>
+#include <Brimcore/archive/options/item_filter.h>
+
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <set>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class AddingFiles : public ZipTest {
+protected:
+    static constexpr unsigned int wholeTree = ZuAddFlag::recurse | ZuAddFlag::storePaths;
+
+    ZuPtr<ZuItemOptions> storing(unsigned short flags = ZuItemOption::storeFolders)
+    {
+        ZuPtr<ZuItemOptions> const options = itemOptions();
+        options->setOptionFlags(flags);
+        options->setRelativePath(wide(source.path()).c_str());
+        return options;
+    }
+
+    // Adds each path into a new archive; answers the names in it as another tool lists them.
+    std::set<std::string> pack(std::vector<fs::path> const& paths, ZuItemOptions* options,
+                               unsigned int flags = wholeTree, ZuItemFilter* filter = nullptr)
+    {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        reports = makeObject<Reports>();
+        context->addProgressListener(reports);
+        context->setFilterListener(listener);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        for (fs::path const& path : paths)
+            writer->addFile(context, wide(path).c_str(), nullptr, nullptr, options, filter, flags);
+        writer->saveFile(context, 0);
+        return names();
+    }
+
+    std::set<std::string> names() const
+    {
+        std::string const listing =
+            runCommand(
+                "python3 -c 'import sys, zipfile\nfor n in zipfile.ZipFile(sys.argv[1]).namelist(): print(n)' '" +
+                archive.native() + "'")
+                .output;
+        std::set<std::string> all;
+        for (std::size_t at = 0, end; (end = listing.find('\n', at)) != listing.npos; at = end + 1)
+            all.insert(listing.substr(at, end - at));
+        return all;
+    }
+
+    // The files that were reported with a status, and their statuses.
+    class Reports : public ExtractionLog {
+    public:
+        unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const* name,
+                                 unsigned int result) override
+        {
+            if (kind == ZU_PROGRESS_ADD_FILE && result != 0)
+                failures[fs::path(nativeFromWide(name)).filename()] = result;
+            return 0;
+        }
+    };
+
+    TemporaryFolder source;
+    ZuPtr<Reports> reports;
+    ZuPtr<ZuItemFilterListener> listener;
+};
+
+// What a tree is made of, a line for each entry: kind, mode, date, where a link points, how many names it has.
+std::string describe(fs::path const& folder)
+{
+    return runCommand("cd '" + folder.native() +
+                      "' && find . -mindepth 1 -printf '%P %y %m %Ts %l %n\n' | LC_ALL=C sort")
+        .output;
+}
+
+} // namespace
+
+TEST_F(AddingFiles, TreeComesBackAsItWas)
+{
+    fs::path const top = source / "top";
+    fs::create_directories(top / "empty");
+    fs::create_directories(top / "été/deep");
+    writeFile(top / "été/deep/file", compressible(100'000));
+    writeFile(top / "nothing", "");
+    writeFile(top / ".hidden", "h");
+    writeFile(top / "script", "#!/bin/sh");
+    writeFile(top / "secret", "s");
+    ::chmod((top / "script").c_str(), 0755);
+    ::chmod((top / "secret").c_str(), 0600);
+    ::mkfifo((top / "pipe").c_str(), 0640);
+    fs::create_hard_link(top / "script", top / "été/same script");
+    fs::create_symlink("été/deep/file", top / "link");
+    fs::create_symlink("nowhere", top / "dangling");
+    fs::create_symlink("..", top / "été/loop");
+    ASSERT_EQ(runCommand("cd '" + source.path().native() +
+                         "' && touch -hd '2021-03-04 05:06:08' top/script top/secret && "
+                         "chmod 555 top/empty && touch -d '2020-02-29 12:00:00' top/empty top/été/deep top/été top")
+                  .status,
+              0);
+
+    std::set<std::string> const found = pack({top}, storing(ZuItemOption::storeFolders | ZuItemOption::hardLinks));
+    EXPECT_EQ(found,
+              (std::set<std::string>{"top/", "top/.hidden", "top/dangling", "top/empty/", "top/link", "top/nothing",
+                                     "top/pipe", "top/script", "top/secret", "top/été/", "top/été/deep/",
+                                     "top/été/deep/file", "top/été/loop", "top/été/same script"}));
+    EXPECT_TRUE(reports->failures.empty());
+
+    TemporaryFolder const target;
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_DETECT, nullptr);
+    log = makeObject<ExtractionLog>();
+    context->addProgressListener(log);
+    reader->extractFilePattern(context, L"*", wide(target.path()).c_str(), nullptr, nullptr, nullptr,
+                               ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
+    EXPECT_TRUE(log->failures.empty()) << testing::PrintToString(log->failures);
+    // A link's own date can't be kept.
+    ASSERT_EQ(runCommand("cd '" + target.path().native() + "' && for l in $(cd '" + source.path().native() +
+                         "' && find . -type l); do touch -hr '" + source.path().native() + "'/$l $l; done")
+                  .status,
+              0);
+    EXPECT_EQ(describe(target.path()), describe(source.path()));
+    EXPECT_EQ(readFile(target / "top/été/deep/file"), compressible(100'000));
+    EXPECT_EQ(readFile(target / "top/été/same script"), "#!/bin/sh");
+    ::chmod((target / "top/empty").c_str(), 0755);
+}
+
+TEST_F(AddingFiles, FollowedLinksEnd)
+{
+    fs::create_directories(source / "top/sub");
+    writeFile(source / "top/file", "content");
+    fs::create_symlink("file", source / "top/alias");
+    fs::create_symlink("../..", source / "top/sub/up");
+    EXPECT_EQ(pack({source / "top"}, storing(ZuItemOption::storeFolders | ZuItemOption::followLinks)),
+              (std::set<std::string>{"top/", "top/alias", "top/file", "top/sub/", "top/sub/up/", "top/sub/up/top/"}));
+    EXPECT_EQ(readAll(newContext()), (Files{{"top/file", "content"}, {"top/alias", "content"}}));
+}
+
+TEST_F(AddingFiles, WhatCantBeReadIsReportedAndLeftOut)
+{
+    fs::create_directories(source / "top/closed");
+    writeFile(source / "top/closed/inside", "x");
+    writeFile(source / "top/forbidden", "x");
+    writeFile(source / "top/open", "content");
+    std::string const notUtf8 = "caf\xE9";
+    writeFile(source / "top" / notUtf8, "old name");
+    sockaddr_un address{AF_UNIX, {}};
+    std::snprintf(address.sun_path, sizeof address.sun_path, "%s", (source / "top/socket").c_str());
+    int const server = ::socket(AF_UNIX, SOCK_STREAM, 0);
+    ASSERT_EQ(::bind(server, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ::close(server);
+    for (fs::path const& path : {source.path(), source / "top", folder.path()})
+        ::chmod(path.c_str(), 0777);
+    ::chmod((source / "top/forbidden").c_str(), 0);
+    ::chmod((source / "top/closed").c_str(), 0);
+    {
+        WithoutRoot const user;
+        pack({source / "top"}, storing());
+    }
+    EXPECT_EQ(reports->failures, (std::map<std::string, unsigned int>{{"forbidden", ZuStatus::accessDenied},
+                                                                      {"closed", ZuStatus::accessDenied}}));
+    ::chmod((source / "top/closed").c_str(), 0700);
+    Files const found = readAll(newContext());
+    EXPECT_EQ(found.size(), 2U);
+    EXPECT_EQ(found.at("top/open"), "content");
+    EXPECT_EQ(runCommand("unzip -p '" + archive.native() + "' 'top/caf*'").output, "old name");
+}
+
+TEST_F(AddingFiles, NamesFollowThePathStorage)
+{
+    fs::create_directories(source / "a/b");
+    writeFile(source / "a/b/file", "x");
+    std::string const full = (source / "a/b/file").native().substr(1);
+    struct {
+        ZU_PATH_STORE storage;
+        unsigned int flags;
+        std::string name;
+    } const cases[] = {
+        {ZU_PATH_RELATIVE, ZuAddFlag::storePaths, "a/b/file"},
+        {ZU_PATH_RELATIVE, 0, "file"},
+        {ZU_PATH_NAME_ONLY, ZuAddFlag::storePaths, "file"},
+        {ZU_PATH_FULL, ZuAddFlag::storePaths, full},
+    };
+    for (auto const& [storage, flags, name] : cases) {
+        ZuPtr<ZuItemOptions> const options = storing();
+        options->setPathStorage(storage);
+        EXPECT_EQ(pack({source / "a/b/file"}, options, flags), std::set<std::string>{name});
+    }
+    // Without paths a tree becomes flat.
+    writeFile(source / "a/other", "x");
+    ZuPtr<ZuItemOptions> const options = storing(0);
+    options->setPathStorage(ZU_PATH_NAME_ONLY);
+    EXPECT_EQ(pack({source / "a"}, options), (std::set<std::string>{"file", "other"}));
+}
+
+TEST_F(AddingFiles, BackslashTakesTheNextCharacterAsItIs)
+{
+    writeFile(source / "ab", "plain");
+    writeFile(source / "a\\b", "with backslash");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    std::wstring const folderPath = wide(source.path());
+    EXPECT_TRUE(writer->addFile(context, (folderPath + L"/a\\b").c_str(), nullptr, L"1", nullptr, nullptr, 0));
+    EXPECT_TRUE(writer->addFile(context, (folderPath + L"/a\\\\b").c_str(), nullptr, L"2", nullptr, nullptr, 0));
+    EXPECT_FALSE(writer->addFile(context, (folderPath + L"/missing").c_str(), nullptr, nullptr, nullptr, nullptr, 0));
+    EXPECT_THROW(writer->addFile(context, nullptr, nullptr, nullptr, nullptr, nullptr, 0), ZuException);
+    writer->saveFile(context, 0);
+    EXPECT_EQ(readAll(newContext()), (Files{{"1", "plain"}, {"2", "with backslash"}}));
+}
+
+// It would take in its own end, and never reach it.
+TEST_F(AddingFiles, ArchiveLeavesItselfOut)
+{
+    fs::create_directory(source / "top");
+    writeFile(source / "top/file", "x");
+    archive = source / "top/test.zip";
+    EXPECT_EQ(pack({source / "top"}, storing()), (std::set<std::string>{"top/", "top/file"}));
+}
+
+TEST_F(AddingFiles, PatternsSelectAndFiltersLeaveOut)
+{
+    fs::create_directories(source / "sub/deep");
+    for (char const* const name : {"a.txt", "b.doc", "sub/c.txt", "sub/deep/d.txt", "sub/deep/e.TXT"})
+        writeFile(source / name, name);
+    ZuPtr<ZuItemFilter> const filter = zuCreateItemFilter();
+    filter->addExcludePattern(L"d.*");
+    struct {
+        wchar_t const* pattern;
+        unsigned int flags;
+        ZuItemFilter* filter;
+        std::vector<std::string> names;
+    } const cases[] = {
+        {L"/*.txt", 0, nullptr, {"a.txt"}},
+        {L"/*.txt", ZuAddFlag::recurse, nullptr, {"a.txt", "sub/c.txt", "sub/deep/d.txt"}},
+        {L"/*.txt", ZuAddFlag::recurse, filter, {"a.txt", "sub/c.txt"}},
+        {L"/*/*.txt", 0, nullptr, {"sub/c.txt"}},
+        {L"/nothing*", ZuAddFlag::recurse, nullptr, {}},
+    };
+    for (auto const& [pattern, flags, used, expected] : cases) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        EXPECT_EQ(writer->addFilePattern(context, (wide(source.path()) + pattern).c_str(), nullptr, storing(0), used,
+                                         flags | ZuAddFlag::storePaths),
+                  expected.size());
+        Files files;
+        for (std::string const& name : expected)
+            files[name] = name;
+        writer->saveFile(context, 0);
+        EXPECT_EQ(readAll(newContext()), files) << nativeFromWide(pattern);
+    }
+}
+
+// At whatever report the listener cancels: no half an archive stays.
+TEST_F(AddingFiles, CancellingLeavesNoArchive)
+{
+    class Cancelling : public ZuCounted<ZuProgressListener> {
+    public:
+        explicit Cancelling(unsigned int at) : left(at) {}
+        unsigned int left;
+        bool asked = false;
+        void* getInterface(unsigned int) override { return nullptr; }
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
+                                   unsigned long long) override
+        {
+            return answer();
+        }
+        unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
+                              unsigned long long) override
+        {
+            return answer();
+        }
+        unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
+                                 unsigned int) override
+        {
+            return 0;
+        }
+
+    private:
+        unsigned int answer()
+        {
+            // Whoever cancels goes on saying so.
+            asked = left == 0;
+            left -= asked ? 0 : 1;
+            return asked ? ZuStatus::cancelled : 0;
+        }
+    };
+    fs::create_directories(source / "top");
+    writeFile(source / "top/large", incompressible(1'000'000));
+    writeFile(source / "top/small", "x");
+    unsigned int cancelled = 0;
+    for (unsigned int at = 0;; ++at) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<Cancelling> const cancelling = makeObject<Cancelling>(at);
+        context->addProgressListener(cancelling);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        try {
+            writer->addFile(context, wide(source / "top").c_str(), nullptr, nullptr, storing(), nullptr, wholeTree);
+            writer->saveFile(context, 0);
+        } catch (ZuException const& failure) {
+            EXPECT_EQ(failure.getStatus(), ZuStatus::cancelled);
+            writer->abort(context);
+            EXPECT_FALSE(fs::exists(archive)) << at;
+            ++cancelled;
+            continue;
+        }
+        EXPECT_FALSE(cancelling->asked) << "a request to cancel was passed over, number " << at;
+        break;
+    }
+    EXPECT_GT(cancelled, 5U);
+    EXPECT_EQ(readAll(newContext()).size(), 2U);
+}

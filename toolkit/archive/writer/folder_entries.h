@@ -1,0 +1,14 @@
+// What lies in a folder of the disk that is being added to an archive.
+
+#pragma once
+
+#include "archive/writer/visited_folders.h"
+
+#include <Brimcore/archive/options/item_options.h>
+
+#include <functional>
+
+// Calls add with each entry's own path and its metadata, which have the name to store it under. Nothing happens for a
+// folder that is on the way down already. Answers the status with which the folder couldn't be read to its end, or 0.
+unsigned int forEachEntry(VisitedFolders& visited, wchar_t const* folder, ZuItemOptions* options,
+                          std::function<void(wchar_t const* path, ZuStat& stat)> const& add);
