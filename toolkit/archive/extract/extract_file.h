@@ -14,8 +14,6 @@
 #include <optional>
 #include <vector>
 
-class LinkNodeMap;
-
 // How an item ended, beside the statuses of exceptions; 0 is success.
 namespace ItemResult {
 
@@ -57,8 +55,8 @@ protected:
     // Finds the place for a file's data, under another name if need be. Without a stream the data go nowhere.
     void openTargetFile(Target& target, ZuString& path, ZuStat& stat);
 
-    // Keeps a folder's metadata until all files are in it: a folder may forbid to take any.
-    void keepFolderStat(ZuString const& path, ZuStat const& stat);
+    // The folder's metadata are kept until all files are in it: a folder may forbid to take any.
+    void makeFolder(ZuArchiveItem* item, ZuString const& path, ZuStat const& stat);
     void applyFolderStats();
 
     ZuString itemTargetPath(ZuString const& name, wchar_t const* folder);
@@ -69,6 +67,18 @@ protected:
     ZU_PROGRESS itemKind(unsigned int flags) const;
     // A check value that didn't match while the item's data were copied.
     unsigned int takeCheckResult() { return context_ ? context_->takeCheckResult() : 0; }
+
+    // Links and special files, which have no data of their own.
+    static bool isNode(ZuStat const& stat);
+    unsigned int makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& stat, unsigned int flags);
+    // Most tools store where a link points as the link's data. Throws when that is no path.
+    static ZuString linkTargetIn(ZuStream* data);
+
+    // Where an extraction of this archive wrote the item, when path can become a hard link to that file; else empty.
+    ZuString writtenPath(ZuArchiveItem* item, ZuString const& path);
+    void keepWrittenPath(ZuArchiveItem* item, ZuString const& path);
+    // Whatever path the archive gives: a hard link is only made to such a file.
+    static void setHardLink(ZuStat& stat, ZuString const& writtenPath);
 
     ZuPtr<ArchiveContext> context_;
     ZuPtr<ZuItemFilterListener> filterListener_;
@@ -92,9 +102,6 @@ private:
     void copyData(ZuArchiveItem* item, ZuStream* source, ZuStream* target, wchar_t const* path);
     void extractAlternateStreams(ZuArchiveItem* item, wchar_t const* path, unsigned int flags);
 
-    // Links and special files, which have no data of their own.
-    bool isNode(ZuStat const& stat) const;
-    unsigned int makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& stat, unsigned int flags);
     ZuString symbolicLinkTarget(ZuArchiveItem* item, ZuStat const& stat);
 
     // The answer of the listener to a target that exists, or its silence: 0 goes on with path as it is now.

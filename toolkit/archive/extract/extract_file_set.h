@@ -41,6 +41,9 @@ private:
     unsigned int beginItem(ZuArchiveItem* item);
     unsigned int openItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream);
     unsigned int endItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream, unsigned int result);
+    // False when the item is a hard link to a file that isn't there.
+    bool resolveHardLink(ZuArchiveItem* item);
+    unsigned int finishItem(ZuArchiveItem* item, ZuStream* stream);
 
     wchar_t const* destination_ = nullptr;
     ZuArchiveFolder* base_ = nullptr;
@@ -57,5 +60,8 @@ private:
     ZuString itemPath_;
     ZuStat itemStat_;
     std::optional<Target> itemTarget_;
+    // The data of a symbolic link, which tell where it points.
+    ZuPtr<ZuStream> itemLink_;
     bool begun_ = false;
+    bool ended_ = false;
 };

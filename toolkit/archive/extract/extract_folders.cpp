@@ -2,8 +2,12 @@
 
 #include <Brimcore/archive/items/archive_folder.h>
 
-void ExtractFile::keepFolderStat(ZuString const& path, ZuStat const& stat)
+void ExtractFile::makeFolder(ZuArchiveItem* item, ZuString const& path, ZuStat const& stat)
 {
+    bool const isNew = targetFolder().createFolder(path);
+    // Nothing is known of a folder without an entry: one that was there stays as it is.
+    if (!isNew && (item->getFlags() & ZuItemFlag::virtualFolder))
+        return;
     folderStats_.push_back(stat);
     folderStats_.back().setName(path);
 }
@@ -28,10 +32,8 @@ unsigned int ExtractFile::performFolderExtract(ZuArchiveItem* item, ZuString& pa
         return ItemResult::filtered;
     if (unsigned int const result = checkTargetFolder(item, path, stat, flags))
         return result;
-    if (!(flags & ZuExtractFileFlag::testOnly)) {
-        targetFolder().createFolder(path);
-        keepFolderStat(path, stat);
-    }
+    if (!(flags & ZuExtractFileFlag::testOnly))
+        makeFolder(item, path, stat);
     if (archive_->getArchiveType() == ZU_ARCHIVE_ZIP && !(item->getFlags() & ZuItemFlag::virtualFolder))
         archive_->extractVerify(context_, item, nullptr, nullptr);
     return 0;
@@ -52,6 +54,8 @@ unsigned int ExtractFile::extractFolder(ZuArchiveItem* item, ZuString& path, ZuS
             result = performFolderExtract(item, path, stat, filter, flags);
         } catch (ZuException const& failure) {
             result = failure.getStatus();
+        } catch (std::exception const&) {
+            result = ZuStatus::foreignException;
         }
         unsigned int answer = 0;
         if (context_ && !isVirtual) {

@@ -2,7 +2,6 @@
 
 #include "archive/format_extras.h"
 #include "archive/progress_stream.h"
-#include "archive/writer/hard_link_memory.h"
 #include "archive/writer/stored_name.h"
 #include "foundation/files/file_system.h"
 #include "foundation/streams/extract_item_stream.h"
@@ -16,18 +15,10 @@
 
 namespace {
 
-// Where the files of an archive were written, for the hard links among them.
-constexpr wchar_t const* linkMapName = L"LinkExtractMap";
-
 // Decoding that verifies: what the readers need for every file on the disk.
 constexpr unsigned int readerFlags = ZuExtractFlag::verify | 0x2;
 
 constexpr unsigned int linkMissing = 5;
-
-unsigned long long keyOf(ZuArchiveItem* item)
-{
-    return reinterpret_cast<std::uintptr_t>(item);
-}
 
 bool keepsPartialFile(unsigned int status)
 {
@@ -111,58 +102,34 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
         itemFlags = source->getFlags();
     }
 
-    // A hard link is made to the file that was written first, whichever of them that was.
-    ZuString linkName;
-    ZuArchiveItem* remembered = nullptr;
-    ZuPtr<LinkNodeMap> written;
-    bool const linked = !(optionFlags & ZuItemOption::hardLinks) &&
-                        ((itemFlags & ZuItemFlag::linkTarget) || (!copies && kind == ZU_LINK_HARD));
-    if (linked && context_) {
-        if (!copies && kind == ZU_LINK_HARD) {
-            remembered = link->getLinkedItem(0);
-            if (!remembered)
-                return missing();
-        } else {
-            remembered = source;
-        }
-        ZuPtr<ZuObject> const kept = context_->getArchiveObject(archive_, linkMapName);
-        written = interfaceOf<LinkNodeMap>(static_cast<ZuObject*>(kept));
-        if (written)
-            linkName = written->find(keyOf(remembered));
-        if (linkName.empty()) {
-            source = remembered;
-            itemFlags = source->getFlags();
-        }
+    // Hard links to folders exist in no file system, and would have no end here.
+    bool const isHardLink = !copies && kind == ZU_LINK_HARD;
+    if (isHardLink && !(optionFlags & ZuItemOption::hardLinks)) {
+        source = link->getLinkedItem(0);
+        if (!source || (source->getFlags() & ZuItemFlag::folder))
+            return missing();
     }
-
+    bool const isFolder = (itemFlags & ZuItemFlag::folder) != 0;
     ZuString name;
     item->getFullName(name, base, true);
-    ZuStat stat;
-    source->getStat(stat, statFlags_, nullptr);
-    stat.setName(name);
-    if (!linkName.empty()) {
-        stat.setLinkCount(2);
-        stat.setLinkName(linkName);
-    } else if (!S_ISLNK(stat.getMode())) {
-        // Whatever path the archive gives: only files of this extraction are linked to.
-        stat.setLinkCount(0);
-        stat.setLinkName(nullptr);
-    }
-
-    bool const isFolder = (itemFlags & ZuItemFlag::folder) != 0;
     ZuString const own = (flags & ZuExtractFileFlag::keepPaths) ? name
                          : isFolder                             ? ZuString()
                                                                 : ZuString(item->getName());
     ZuString target = itemTargetPath(own, destination);
+
+    // Whichever of a file's names comes first gets the data, the others become links to it.
+    bool const linked = !isFolder && !copies && !(optionFlags & ZuItemOption::hardLinks) &&
+                        (isHardLink || (itemFlags & ZuItemFlag::linkTarget));
+    ZuString const written = linked ? writtenPath(source, target) : ZuString();
+    ZuStat stat;
+    source->getStat(stat, statFlags_, nullptr);
+    stat.setName(name);
+    setHardLink(stat, written);
+
     unsigned int const count = isFolder ? extractFolder(source, target, stat, filter, flags)
                                         : extractFile(source, target, stat, filter, flags);
-    if (remembered && linkName.empty() && count > 0 && !isFolder) {
-        if (!written) {
-            written = LinkNodeMap::create();
-            context_->setArchiveObject(archive_, linkMapName, written);
-        }
-        written->insert(keyOf(remembered), target);
-    }
+    if (linked && count > 0 && written.empty() && !(flags & ZuExtractFileFlag::testOnly))
+        keepWrittenPath(source, target);
     return count;
 }
 

@@ -1,5 +1,6 @@
 #include "archive/extract/extract_file.h"
 
+#include "archive/writer/hard_link_memory.h"
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -13,6 +14,14 @@ namespace {
 // No file system takes a longer one.
 constexpr unsigned int maxLinkTarget = 4096;
 
+// Where the files of an archive were written, for the hard links among them.
+constexpr wchar_t const* linkMapName = L"LinkExtractMap";
+
+unsigned long long keyOf(ZuArchiveItem* item)
+{
+    return reinterpret_cast<std::uintptr_t>(item);
+}
+
 [[noreturn]] void fail(wchar_t const* path)
 {
     int const error = errno;
@@ -21,33 +30,87 @@ constexpr unsigned int maxLinkTarget = 4096;
 
 } // namespace
 
-bool ExtractFile::isNode(ZuStat const& stat) const
+ZuString ExtractFile::writtenPath(ZuArchiveItem* item, ZuString const& path)
 {
-    unsigned int const mode = stat.getMode();
-    bool const hardLink = stat.getLinkCount() >= 2 && !stat.getLinkName().empty() && !S_ISLNK(mode);
-    return hardLink || S_ISLNK(mode) || S_ISFIFO(mode) || S_ISCHR(mode) || S_ISBLK(mode) || S_ISSOCK(mode);
+    ZuPtr<ZuObject> const kept = context_ ? context_->getArchiveObject(archive_, linkMapName) : nullptr;
+    auto* const written = interfaceOf<LinkNodeMap>(static_cast<ZuObject*>(kept));
+    ZuString const known = written ? written->find(keyOf(item)) : nullptr;
+    if (known.empty() || known == path)
+        return {};
+    // An earlier extraction may have gone to another place, and the file may be gone since.
+    try {
+        struct stat status;
+        return targetFolder().getStat(status, known) && S_ISREG(status.st_mode) ? known : ZuString();
+    } catch (ZuFileException const&) {
+        return {};
+    }
 }
 
-// Most tools store where a link points as the link's data.
+void ExtractFile::keepWrittenPath(ZuArchiveItem* item, ZuString const& path)
+{
+    if (!context_)
+        return;
+    ZuPtr<ZuObject> const kept = context_->getArchiveObject(archive_, linkMapName);
+    ZuPtr<LinkNodeMap> written = interfaceOf<LinkNodeMap>(static_cast<ZuObject*>(kept));
+    if (!written) {
+        written = LinkNodeMap::create();
+        context_->setArchiveObject(archive_, linkMapName, written);
+    }
+    written->insert(keyOf(item), path);
+}
+
+void ExtractFile::setHardLink(ZuStat& stat, ZuString const& writtenPath)
+{
+    if (!writtenPath.empty()) {
+        stat.setLinkCount(2);
+        stat.setLinkName(writtenPath);
+    } else if (!S_ISLNK(stat.getMode())) {
+        stat.setLinkCount(0);
+        stat.setLinkName(nullptr);
+    }
+}
+
+namespace {
+
+bool isHardLink(ZuStat const& stat)
+{
+    return stat.getLinkCount() >= 2 && !stat.getLinkName().empty() && !S_ISLNK(stat.getMode());
+}
+
+} // namespace
+
+bool ExtractFile::isNode(ZuStat const& stat)
+{
+    unsigned int const mode = stat.getMode();
+    return isHardLink(stat) || S_ISLNK(mode) || S_ISFIFO(mode) || S_ISCHR(mode) || S_ISBLK(mode) || S_ISSOCK(mode);
+}
+
+ZuString ExtractFile::linkTargetIn(ZuStream* data)
+{
+    unsigned long long const size = data->seek(0, ZU_SEEK_CURRENT);
+    if (size == 0 || size > maxLinkTarget)
+        throw ZuException(ZuStatus::invalidRequest);
+    std::string target(size, 0);
+    data->seek(0, ZU_SEEK_BEGIN);
+    readFully(data, target.data(), target.size());
+    return ZuString(std::wstring_view(wideFromNative(target)));
+}
+
 ZuString ExtractFile::symbolicLinkTarget(ZuArchiveItem* item, ZuStat const& stat)
 {
     if (!stat.getLinkName().empty())
         return stat.getLinkName();
-    if (item->getSize() == 0 || item->getSize() > maxLinkTarget)
+    if (item->getSize() > maxLinkTarget)
         throw ZuException(ZuStatus::invalidRequest);
     ZuPtr<ZuStream> const data = archive_->extractStream(context_, item, ZuExtractFlag::verify | 0x2);
     if (!data)
         throw ZuException(ZuStatus::missingObject);
     ZuPtr<ZuStream> const text = zuCreateMemoryStream(nullptr, maxLinkTarget + 1);
-    auto const size = archive_->extractVerify(context_, item, data, text);
+    takeCheckResult();
+    archive_->extractVerify(context_, item, data, text);
     if (unsigned int const damaged = takeCheckResult())
         throw ZuException(damaged);
-    if (size == 0 || size > maxLinkTarget)
-        throw ZuException(ZuStatus::invalidRequest);
-    std::string target(size, 0);
-    text->seek(0, ZU_SEEK_BEGIN);
-    text->read(target.data(), target.size());
-    return ZuString(std::wstring_view(wideFromNative(target)));
+    return linkTargetIn(text);
 }
 
 unsigned int ExtractFile::makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& stat, unsigned int flags)
@@ -56,7 +119,7 @@ unsigned int ExtractFile::makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& 
     // Whoever wants copies in place of links gets no link, also not from an item that nothing can be copied for.
     if (S_ISLNK(mode) && (itemOptions_->getOptionFlags() & ZuItemOption::followLinks))
         return ZuStatus::fileNotFound;
-    bool const hardLink = stat.getLinkCount() >= 2 && !stat.getLinkName().empty() && !S_ISLNK(mode);
+    bool const hardLink = isHardLink(stat);
     ZuString const linkTarget = S_ISLNK(mode) ? symbolicLinkTarget(item, stat) : ZuString();
     if (flags & ZuExtractFileFlag::testOnly)
         return 0;

@@ -7,6 +7,10 @@
 #include "archive/tree/archive_folder_item.h"
 #include "foundation/text_streams/eol_translation_stream.h"
 
+#include <Brimcore/archive/items/item_links.h>
+
+#include <sys/stat.h>
+
 #include <algorithm>
 
 namespace {
@@ -15,6 +19,8 @@ constexpr unsigned int endWalk = 3;
 constexpr unsigned int skipItem = 1;
 constexpr unsigned int usualReaderFlags = 0x000E;
 constexpr unsigned int textTestLength = 0x2000;
+constexpr unsigned int longestLink = 4097;
+constexpr unsigned int linkMissing = 5;
 
 unsigned int addWanted(ZuArchiveContext*, ZuArchiveItem* item, void* wanted)
 {
@@ -83,13 +89,19 @@ unsigned int ExtractFileSet::beginItem(ZuArchiveItem* item)
     }
     takeCheckResult();
     itemTarget_.reset();
-    begun_ = false;
+    itemLink_ = nullptr;
+    begun_ = ended_ = false;
     itemStat_ = ZuStat();
     item->getStat(itemStat_, statFlags_, nullptr);
     ZuString name = item->getName();
     if (flags_ & ZuExtractFileFlag::keepPaths)
         item->getFullName(name, base_, true);
     itemPath_ = itemTargetPath(name, destination_);
+    if (!resolveHardLink(item)) {
+        unsigned int const answer =
+            context_ ? context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing) : 0;
+        return answer == ItemResult::cancelled ? answer : skipItem;
+    }
 
     unsigned int result = 0;
     ZuStat named;
@@ -114,11 +126,23 @@ unsigned int ExtractFileSet::beginItem(ZuArchiveItem* item)
     return result == endWalk ? skipItem : result;
 }
 
+bool ExtractFileSet::resolveHardLink(ZuArchiveItem* item)
+{
+    auto* const link = (item->getFlags() & ZuItemFlag::link) ? interfaceOf<ZuSHLink>(item) : nullptr;
+    bool const isHardLink = link && link->isLink() == ZU_LINK_HARD;
+    ZuArchiveItem* const linked = isHardLink ? link->getLinkedItem(0) : nullptr;
+    ZuString const written = linked ? writtenPath(linked, itemPath_) : ZuString();
+    setHardLink(itemStat_, written);
+    // The file's data have gone by.
+    return !isHardLink || !written.empty() || item->getSize() != 0 || (flags_ & ZuExtractFileFlag::testOnly);
+}
+
 unsigned int ExtractFileSet::openItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream)
 {
     bool const testOnly = (flags_ & ZuExtractFileFlag::testOnly) != 0;
     bool const isFolder = (item->getFlags() & ZuItemFlag::folder) != 0;
-    if (!isFolder && !testOnly) {
+    bool const node = !isFolder && isNode(itemStat_);
+    if (!isFolder && !node && !testOnly) {
         itemTarget_.emplace();
         try {
             openTargetFile(*itemTarget_, itemPath_, itemStat_);
@@ -126,8 +150,9 @@ unsigned int ExtractFileSet::openItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stre
             itemTarget_.reset();
             if (failure.getStatus() == ItemResult::cancelled)
                 throw;
-            unsigned int const answer =
-                context_ ? context_->notifyProgressResult(archive_, item, itemKind(flags_), itemPath_, skipItem) : 0;
+            // Not every reader tells the end of an item that it wasn't to extract.
+            unsigned int const answer = endItem(item, stream, skipItem);
+            ended_ = true;
             return answer == ItemResult::cancelled ? answer : skipItem;
         }
     }
@@ -138,43 +163,65 @@ unsigned int ExtractFileSet::openItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stre
             return answer;
     }
     if (isFolder) {
-        if (!testOnly) {
-            targetFolder().createFolder(itemPath_);
-            keepFolderStat(itemPath_, itemStat_);
-        }
+        if (!testOnly)
+            makeFolder(item, itemPath_, itemStat_);
         return 0;
     }
-    ZuPtr<ZuStream> target = itemTarget_ ? itemTarget_->getStream() : nullptr;
-    ZU_EOL const eol = itemOptions_->getEOLMode();
-    if (target && eol != ZU_EOL_NONE)
-        target = EOLTranslationStream::create(target, eol, (item->getFlags() & ZuItemFlag::text) ? 0 : textTestLength);
+    if (node) {
+        if (S_ISLNK(itemStat_.getMode()) && itemStat_.getLinkName().empty())
+            stream = itemLink_ = zuCreateMemoryStream(nullptr, longestLink);
+        return 0;
+    }
+    ZuPtr<ZuStream> const target = itemTarget_ ? itemTarget_->getStream() : nullptr;
+    stream = target;
     if (context_) {
         ZuPtr<ProgressStream> const progress = ProgressStream::create(context_, archive_);
         progress->reset(target, item, ZU_PROGRESS_EXTRACT_DATA, item->getSize(), itemPath_);
-        target = progress;
+        stream = progress;
     }
-    stream = target;
+    // Outermost, so that closing it writes what it has kept back.
+    ZU_EOL const eol = itemOptions_->getEOLMode();
+    if (target && eol != ZU_EOL_NONE)
+        stream = EOLTranslationStream::create(stream, eol, (item->getFlags() & ZuItemFlag::text) ? 0 : textTestLength);
     return 0;
+}
+
+// Answers the item's result.
+unsigned int ExtractFileSet::finishItem(ZuArchiveItem* item, ZuStream* stream)
+try {
+    // What is still buffered may find the disk full.
+    if (stream)
+        stream->close();
+    if (unsigned int const damaged = takeCheckResult())
+        return damaged;
+    if (item->getFlags() & ZuItemFlag::folder)
+        return 0;
+    if (itemLink_)
+        itemStat_.setLinkName(linkTargetIn(itemLink_));
+    if (isNode(itemStat_))
+        return makeNode(item, itemPath_, itemStat_, flags_);
+    if (itemTarget_ && itemTarget_->node)
+        itemTarget_->node->close();
+    if (!itemTarget_ || !itemTarget_->file)
+        return 0;
+    itemTarget_->file->finish(itemStat_);
+    keepWrittenPath(item, itemPath_);
+    return 0;
+} catch (ZuException const& failure) {
+    return failure.getStatus();
 }
 
 unsigned int ExtractFileSet::endItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream, unsigned int result)
 {
-    if (stream)
-        stream->close();
-    stream = nullptr;
+    if (ended_)
+        return 0;
     if (result == 0)
-        result = takeCheckResult();
-    if (itemTarget_ && itemTarget_->file) {
-        try {
-            if (result == 0)
-                itemTarget_->file->finish(itemStat_);
-        } catch (ZuException const& failure) {
-            result = failure.getStatus();
-        }
-        if (result != 0)
-            itemTarget_->file->abandon(false);
-    }
+        result = finishItem(item, stream);
+    stream = nullptr;
+    if (itemTarget_ && itemTarget_->file && result != 0)
+        itemTarget_->file->abandon(false);
     itemTarget_.reset();
+    itemLink_ = nullptr;
     unsigned int answer = 0;
     if (context_) {
         if (begun_)

@@ -14,7 +14,9 @@
 
 namespace {
 
+// Closed to others until the metadata come; folders that no entry stands for keep the usual mode.
 constexpr mode_t newFolderMode = 0700;
+constexpr mode_t usualFolderMode = 0777;
 constexpr unsigned int umaskApplied = 1;
 
 std::shared_ptr<int const> hold(int descriptor)
@@ -42,13 +44,27 @@ std::string_view withoutFinalSlash(std::string_view path)
     return path;
 }
 
+// Empty for a name alone.
+std::string_view folderOf(std::string_view path)
+{
+    std::size_t const slash = path.rfind('/');
+    return slash == path.npos || path == "/" ? "" : path.substr(0, std::max<std::size_t>(slash, 1));
+}
+
+bool isBelow(std::string_view path, std::string_view folder)
+{
+    if (folder.empty())
+        return !path.starts_with('/');
+    return path.starts_with(folder) && (path.size() == folder.size() || folder == "/" || path[folder.size()] == '/');
+}
+
 // Enters one folder, without following a link.
 int enterFolder(int parent, std::string const& name, bool create, std::string_view path)
 {
     constexpr int flags = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
     int descriptor = ::openat(parent, name.c_str(), flags);
     if (descriptor < 0 && errno == ENOENT && create) {
-        if (::mkdirat(parent, name.c_str(), newFolderMode) != 0 && errno != EEXIST)
+        if (::mkdirat(parent, name.c_str(), usualFolderMode) != 0 && errno != EEXIST)
             fail(path, errno);
         descriptor = ::openat(parent, name.c_str(), flags);
     }
@@ -76,13 +92,35 @@ ZuString TargetFolder::Place::widePath() const
     return ZuString(std::wstring_view(wideFromNative(path_)));
 }
 
-std::shared_ptr<int const> TargetFolder::openParent(std::string_view relative, bool create)
+void TargetFolder::trust(wchar_t const* path)
 {
-    if (lastFolder_ && relative == lastParent_)
+    std::string const native(withoutFinalSlash(nativeFromWide(path)));
+    if (!isBelow(native, destination_) || ("/" + native + "/").find("/../") != native.npos)
+        trusted_.insert(native);
+}
+
+std::string_view TargetFolder::baseOf(std::string_view path) const
+{
+    if (trusted_.contains(path))
+        return folderOf(path);
+    // A folder that got another place took its contents along.
+    for (std::string_view folder = trusted_.empty() ? "" : folderOf(path); !folder.empty(); folder = folderOf(folder)) {
+        if (trusted_.contains(folder))
+            return folder;
+    }
+    if (!isBelow(path, destination_))
+        fail(ZuStatus::accessDenied, path, 0);
+    return path.substr(0, destination_.size());
+}
+
+std::shared_ptr<int const> TargetFolder::openParent(std::string_view base, std::string_view relative, bool create)
+{
+    std::string const top(base.empty() ? "." : base);
+    std::string const parent = top + "//" + std::string(relative);
+    if (lastFolder_ && parent == lastParent_)
         return lastFolder_;
-    std::string const& top = destination_.empty() ? std::string(".") : destination_;
-    if (create && !destination_.empty())
-        g_pFileSystem->createFolder(wideFromNative(destination_).c_str(), nullptr);
+    if (create)
+        g_pFileSystem->createFolder(wideFromNative(top).c_str(), nullptr);
     int descriptor = ::open(top.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
     if (descriptor < 0)
         fail(top, errno);
@@ -95,7 +133,7 @@ std::shared_ptr<int const> TargetFolder::openParent(std::string_view relative, b
         if (!name.empty())
             folder = hold(enterFolder(*folder, name, create, relative));
     }
-    lastParent_ = relative;
+    lastParent_ = parent;
     lastFolder_ = folder;
     return folder;
 }
@@ -103,31 +141,18 @@ std::shared_ptr<int const> TargetFolder::openParent(std::string_view relative, b
 TargetFolder::Place TargetFolder::locate(wchar_t const* path, bool create)
 {
     std::string const native(withoutFinalSlash(nativeFromWide(path)));
-    std::string_view relative = native;
+    std::string_view const base = baseOf(native);
+    std::string_view const relative = std::string_view(native).substr(base.size());
     Place place;
-    if (trusted_.contains(path)) {
+    if (relative.empty()) {
         place.path_ = native;
         return place;
     }
-    if (!destination_.empty()) {
-        if (!relative.starts_with(destination_))
-            fail(ZuStatus::accessDenied, native, 0);
-        relative.remove_prefix(destination_.size());
-        if (relative.empty()) {
-            place.path_ = destination_;
-            return place;
-        }
-        if (!relative.starts_with('/') && destination_ != "/")
-            fail(ZuStatus::accessDenied, native, 0);
-    } else if (relative.starts_with('/')) {
-        fail(ZuStatus::accessDenied, native, 0);
-    }
-    std::size_t const slash = relative.rfind('/');
-    std::string_view const parent = slash == relative.npos ? "" : relative.substr(0, slash);
-    std::string_view const name = slash == relative.npos ? relative : relative.substr(slash + 1);
+    std::size_t const nameStart = relative.rfind('/') + 1;
+    std::string_view const name = relative.substr(nameStart);
     if (name.empty() || name == "." || name == "..")
         fail(ZuStatus::accessDenied, native, 0);
-    place.folder_ = openParent(parent, create);
+    place.folder_ = openParent(base, relative.substr(0, nameStart), create);
     place.path_ = "/proc/self/fd/" + std::to_string(*place.folder_) + "/" + std::string(name);
     return place;
 }
@@ -152,19 +177,21 @@ bool TargetFolder::getStat(ZuStat& out, wchar_t const* path)
     return true;
 }
 
-void TargetFolder::createFolder(wchar_t const* path)
+bool TargetFolder::createFolder(wchar_t const* path)
 {
     Place const place = locate(path, true);
+    // The destination itself may be a link to a folder, anything below it not.
+    if (!place.folder_ && g_pFileSystem->createFolder(path, nullptr))
+        return false;
     if (::mkdir(place.path(), newFolderMode) == 0)
-        return;
+        return true;
     int const error = errno;
     struct stat status;
     if (error != EEXIST)
         fail(nativeFromWide(path), error);
-    // The destination itself may be a link to a folder, anything below it not.
-    bool const own = !place.folder_;
-    if ((own ? ::stat(place.path(), &status) : ::lstat(place.path(), &status)) != 0 || !S_ISDIR(status.st_mode))
+    if (::lstat(place.path(), &status) != 0 || !S_ISDIR(status.st_mode))
         fail(ZuStatus::alreadyExists, nativeFromWide(path), error);
+    return false;
 }
 
 bool TargetFolder::deleteFile(wchar_t const* path)
@@ -198,22 +225,20 @@ TargetFile::TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld)
     constexpr unsigned int ownerOnly = 0600;
 
     struct stat status;
-    replaces_ = ::lstat(place_.path(), &status) == 0;
-    if (replaces_ && keepOld)
+    bool const exists = ::lstat(place_.path(), &status) == 0;
+    if (exists && keepOld)
         fail(ZuStatus::alreadyExists, nativeFromWide(path), EEXIST);
-    if (replaces_ && S_ISDIR(status.st_mode))
+    if (exists && S_ISDIR(status.st_mode))
         fail(ZuStatus::pathIsFolder, nativeFromWide(path), EISDIR);
     writtenPath_ = place_.path();
-    int flags = O_NOFOLLOW | O_CLOEXEC | O_RDWR;
-    if (replaces_) {
-        std::error_code error;
-        writtenPath_ = createBeside(place_.path(), error, ownerOnly).native();
-        if (error)
-            fail(nativeFromWide(path), error.value());
-    } else {
-        flags |= O_CREAT | O_EXCL;
-    }
-    int const descriptor = ::open(writtenPath_.c_str(), flags, ownerOnly);
+    int descriptor = -1;
+    if (exists)
+        descriptor = openBeside(ownerOnly);
+    else
+        descriptor = ::open(place_.path(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, ownerOnly);
+    // The folder may take no new file, and the old one new content all the same.
+    if (exists && descriptor < 0 && errno == EACCES && S_ISREG(status.st_mode))
+        descriptor = ::open(place_.path(), O_RDWR | O_TRUNC | O_NOFOLLOW | O_CLOEXEC);
     if (descriptor < 0)
         fail(nativeFromWide(path), errno);
     std::FILE* const file = ::fdopen(descriptor, "w+");
@@ -225,6 +250,19 @@ TargetFile::TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld)
     stream_ = FileStream::create(file, 0, nullptr);
 }
 
+int TargetFile::openBeside(unsigned int mode)
+{
+    std::error_code error;
+    std::string const beside = createBeside(place_.path(), error, mode).native();
+    if (error) {
+        errno = error.value();
+        return -1;
+    }
+    writtenPath_ = beside;
+    replaces_ = true;
+    return ::open(beside.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+}
+
 TargetFile::~TargetFile()
 {
     abandon(false);
@@ -234,12 +272,19 @@ void TargetFile::finish(ZuStat const& stat)
 {
     stream_->close();
     stream_ = nullptr;
-    g_pFileSystem->setFileStat(wideFromNative(writtenPath_).c_str(), folder_.applicable(stat), umaskApplied);
+    std::exception_ptr refused;
+    try {
+        g_pFileSystem->setFileStat(wideFromNative(writtenPath_).c_str(), folder_.applicable(stat), umaskApplied);
+    } catch (ZuException const&) {
+        refused = std::current_exception();
+    }
     if (replaces_) {
         if (std::error_code const error = replaceFile(writtenPath_, place_.path()))
             fail(nativeFromWide(path_.view()), error.value());
     }
     writtenPath_.clear();
+    if (refused)
+        std::rethrow_exception(refused);
 }
 
 void TargetFile::abandon(bool keepPartial) noexcept

@@ -18,8 +18,9 @@ public:
     TargetFolder(wchar_t const* destination, bool restoresOwner);
     ~TargetFolder();
 
-    // A path that the application gave back: it may lead anywhere.
-    void trust(wchar_t const* path) { trusted_.insert(path); }
+    // A path that the application gave back may lead anywhere else. Inside the destination the archive may have
+    // prepared the way, whoever chose the name.
+    void trust(wchar_t const* path);
 
     // A file or folder in the folder that holds it, which stays the same whatever happens to the names above it.
     class Place {
@@ -41,21 +42,23 @@ public:
     bool getStat(struct stat& out, wchar_t const* path);
     bool getStat(ZuStat& out, wchar_t const* path);
 
-    // 301 when a file is in the way.
-    void createFolder(wchar_t const* path);
+    // False when the folder was there; 301 when a file is in the way.
+    bool createFolder(wchar_t const* path);
     bool deleteFile(wchar_t const* path);
     // Dates, mode and owner, as far as stat knows them.
     void applyStat(wchar_t const* path, ZuStat const& stat);
     ZuStat applicable(ZuStat const& stat) const;
 
 private:
-    std::shared_ptr<int const> openParent(std::string_view relative, bool create);
+    // The part of the path that is not the archive's choice.
+    std::string_view baseOf(std::string_view path) const;
+    std::shared_ptr<int const> openParent(std::string_view base, std::string_view relative, bool create);
 
     std::string destination_;
     bool const restoresOwner_;
     // Asked once: finding it out takes longer than writing a small file.
     unsigned int const umask_;
-    std::set<std::wstring, std::less<>> trusted_;
+    std::set<std::string, std::less<>> trusted_;
     // Items of one folder mostly come together.
     std::string lastParent_;
     std::shared_ptr<int const> lastFolder_;
@@ -69,16 +72,20 @@ public:
     ~TargetFile();
 
     ZuStream* getStream() { return stream_; }
-    // Closes the file, gives it the metadata and puts it in its place.
+    // Closes the file, gives it the metadata and puts it in its place, where it also stays when the file system refuses
+    // a date or mode.
     void finish(ZuStat const& stat);
     // Removes what was written; a partial file may stay where none stood before.
     void abandon(bool keepPartial) noexcept;
 
 private:
+    int openBeside(unsigned int mode);
+
     TargetFolder& folder_;
     ZuString path_;
     TargetFolder::Place place_;
     std::string writtenPath_;
-    bool replaces_;
+    // By a file that lies beside it until it is finished.
+    bool replaces_ = false;
     ZuPtr<ZuStream> stream_;
 };

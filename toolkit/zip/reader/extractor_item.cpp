@@ -51,9 +51,9 @@ ZuPtr<ZuStream> ZipExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     ZuPtr<ZuStream> const archive = streamFor(own);
     if (!entry && flags == raw)
         return archive;
-    ZipArchiveItem& item = zipItem(entry);
-    if (item.getFlags() & ZuItemFlag::folder)
+    if (entry && (entry->getFlags() & ZuItemFlag::folder))
         return {};
+    ZipArchiveItem& item = zipItem(entry);
     unsigned int const version = item.getVersionToExtract() & 0xFF;
     if (!(flags & raw) && version > newestVersion) {
         own->notifyProgressResult(this, entry, ZU_PROGRESS_VERSION_NEEDED, nullptr, version);

@@ -95,29 +95,30 @@ ZipExtractArchive::Walk ZipExtractArchive::extractLocalItem(ZuArchiveContext* co
         return Walk::stopped;
     if (answer != 0)
         return passOver(context, *item, stream, flags);
-    ask(callback, context, item, begins, target, 0, userData);
+    // The data are read even when nobody takes them: the next entry lies behind.
+    unsigned int const refusal = ask(callback, context, item, begins, target, 0, userData);
     unsigned int status = 0;
     unsigned long long const size = item->getCompressSize();
     bool const open = item->getGeneralFlags() & passesDescriptors;
     try {
         if (ZuPtr<ZuStream> const data = extractStream(context, item, flags))
-            extractVerify(context, item, data, target);
+            extractVerify(context, item, data, refusal == 0 ? static_cast<ZuStream*>(target) : nullptr);
         else
             status = (item->getFlags() & ZuItemFlag::folder) ? 0 : noData;
     } catch (ZuException const& failure) {
         status = failure.getStatus();
     }
-    ask(callback, context, item, ended, target, status, userData);
+    ask(callback, context, item, ended, target, status == 0 ? refusal : status, userData);
     if (open) {
         if (status != 0)
             throw ZuException(ZuStatus::unknownEndOfData);
-        return Walk::extracted;
+        return refusal == 0 ? Walk::extracted : Walk::passed;
     }
     unsigned long long const position = stream->tell();
     unsigned long long const read = position > start ? position - start : 0;
     if (read < size && !skip(stream, size - read))
         return Walk::truncated;
-    return status == 0 ? Walk::extracted : Walk::passed;
+    return status == 0 && refusal == 0 ? Walk::extracted : Walk::passed;
 }
 
 ZipExtractArchive::Walk ZipExtractArchive::passOver(ZuArchiveContext* context, ZipArchiveItem& item, ZuStream* stream,
