@@ -19,6 +19,8 @@ namespace {
 
 // Ciphertexts carry their count, but the key of a SID does not: with another count here nobody would find theirs.
 constexpr int rounds = 50'000;
+// Some seconds of work: more is only asked for to keep the client busy.
+constexpr int mostRounds = 10'000'000;
 constexpr int saltSize = 32;
 constexpr std::size_t blockSize = 16;
 
@@ -71,7 +73,7 @@ std::string SimpleAES::decrypt(std::string const& ciphertext, bool padding)
 
     std::string const salt = base64_decode(fields[1]);
     iterations_ = boost::lexical_cast<int>(fields[2]);
-    if (salt.size() < blockSize || iterations_ < 1)
+    if (salt.size() < blockSize || iterations_ < 1 || iterations_ > mostRounds)
         throw DaxelException("Internal Error", "Unsupported ciphertext.");
     key_ = deriveKey(password_.storage, salt, iterations_);
     return run(false, base64_decode(fields[3]), salt, padding);
