@@ -1,5 +1,6 @@
 #include "archive/editable/delay_archive.h"
 #include "archive/editable/replace_archive_file.h"
+#include "archive/editable/temporary_file.h"
 #include "archive/extract/current_sfx_engine.h"
 #include "archive/extract_archive.h"
 #include "archive/factory/archive_streams.h"
@@ -17,8 +18,6 @@
 #include <unistd.h>
 
 namespace {
-
-constexpr unsigned long long notSplit = ~0ULL;
 
 // An archive that is being written: unless it is finished, nothing of it stays.
 class Unfinished {
@@ -53,26 +52,6 @@ private:
     wchar_t const* path_;
 };
 
-// The new archive until it takes the old one's place.
-class TemporaryFile {
-public:
-    explicit TemporaryFile(wchar_t const* folder)
-    {
-        std::FILE* file = nullptr;
-        if (unsigned int const status = g_pFileSystem->getTempFile(&file, name_, folder, 0))
-            throw ZuFileException(status, folder, 0);
-        g_pFileSystem->closeFile(file);
-    }
-    ~TemporaryFile() { g_pFileSystem->deleteFile(name_); }
-    TemporaryFile(TemporaryFile const&) = delete;
-    TemporaryFile& operator=(TemporaryFile const&) = delete;
-
-    wchar_t const* name() const { return name_; }
-
-private:
-    ZuString name_;
-};
-
 // The old archive's program goes in front of the new one. It is read from the old file, so later saves can't use it.
 class KeptProgram {
 public:
@@ -104,15 +83,20 @@ ZuPtr<ArchiveContext> contextOr(ZuArchiveContext* context, ZuSession* session)
     return own ? ZuPtr(own) : ArchiveContext::create(session);
 }
 
-// The folder of a file that stands there already, when it takes another one.
-ZuString folderForNeighbour(wchar_t const* name)
+// The file that stands there, links followed; empty when there is none, or its folder takes no other beside it.
+ZuString replaceableFile(wchar_t const* name)
 {
     std::error_code error;
     std::filesystem::path const file = std::filesystem::canonical(nativeFromWide(name), error);
-    bool const there = !error && std::filesystem::is_regular_file(file, error);
-    if (!there || ::access(file.parent_path().c_str(), W_OK) != 0)
+    if (error || !std::filesystem::is_regular_file(file, error) || ::access(file.parent_path().c_str(), W_OK) != 0)
         return {};
-    return wideFromNative(file.parent_path().native()).c_str();
+    return wideFromNative(file.native()).c_str();
+}
+
+bool isSplit(ZuArchiveOptions& options)
+{
+    unsigned long long const size = options.getSegmentSize();
+    return size != 0 && size != ~0ULL;
 }
 
 void closeStream(ZuExtractArchive* archive)
@@ -188,6 +172,9 @@ ZuStat DelayArchive::getTargetArchiveStat(ZuStat const* stat, ZuArchiveOptions& 
 {
     constexpr unsigned int newFile = 0666U, executable = 0111;
     constexpr unsigned short dates = ZuStatField::accessDate | ZuStatField::modifyDate | ZuStatField::createDate;
+    // They would make a link or a device of the new file.
+    constexpr unsigned short others =
+        ZuStatField::size | ZuStatField::device | ZuStatField::linkCount | ZuStatField::linkName;
 
     ZuStat target = stat ? *stat : ZuStat(nullptr, 0);
     unsigned int mode = stat ? target.getMode() : newFile;
@@ -196,7 +183,7 @@ ZuStat DelayArchive::getTargetArchiveStat(ZuStat const* stat, ZuArchiveOptions& 
     if (!stat)
         mode &= ~currentUmask();
     target.setAttributes((target.getAttributes() & 0xFFFF) | mode << 16);
-    target.setUsageMask(0, dates);
+    target.setUsageMask(0, dates | others);
 
     ZU_ARCHIVE_DATE const wanted = options.getArchiveDate();
     if (wanted == ZU_ARCHIVE_DATE_KEPT && source_) {
@@ -326,29 +313,29 @@ void DelayArchive::saveInPlace(ArchiveContext* context, wchar_t const* path, ZuS
     ZuStat target = getTargetArchiveStat(stat, options);
     target.setName(path);
     replacing_ = true;
-    ZuPtr<ZuExtractArchive> const archive = writeOver(context, path, options.getTempPath(), options.getFileWipe(),
-                                                      archiveType_, target, options, sort, isUnchanged);
+    TemporaryFile const file = TemporaryFile::inFolder(options.getTempPath());
+    ZuPtr<ZuExtractArchive> const archive =
+        writeOver(context, path, file.name(), options.getFileWipe(), archiveType_, target, options, sort, isUnchanged);
     archiveFile_ = FileVersion::ofPath(path);
     if (archive)
         closeStream(source_);
     finishSave(context, archive, options);
 }
 
-// Makes the archive in the folder, and puts it in the place of the file at path only when it is whole.
-ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t const* path, wchar_t const* folder,
+// Makes the archive in the temporary file, which takes the place of the one at path only when it is whole.
+ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t const* path, wchar_t const* temporary,
                                                 ZU_FILE_WIPE wipeMode, ZU_ARCHIVE_TYPE type, ZuStat const& stat,
                                                 ArchiveOptions& options, ZU_ITEM_SORT sort,
                                                 std::function<bool()> const& mayReplace)
 {
-    TemporaryFile const file(folder);
     type = typeToWrite(type, options);
     ZuPtr<ZuCreateArchiveFile> const writer =
-        zuCreateArchiveFileEx(session_, context, file.name(), type, &stat, &options, archiveFlags_);
+        zuCreateArchiveFileEx(session_, context, temporary, type, &stat, &options, archiveFlags_);
     Unfinished unfinished(context, writer);
     saveArchive(context, writer, options, sort);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
     closeStream(archive);
-    replaceArchiveFile(context, this, path, file.name(), &stat, wipeMode, mayReplace);
+    replaceArchiveFile(context, this, path, temporary, &stat, wipeMode, mayReplace);
     unfinished.finish();
     return archive ? reopened(context, archive, path, type, options) : archive;
 }
@@ -387,8 +374,10 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeFile(ArchiveContext* context, wchar_t
 {
     replacing_ = false;
     // Another archive of that name is lost only to a whole one.
-    if (ZuString const folder = folderForNeighbour(name); !folder.empty() && options.getSegmentSize() == notSplit)
-        return writeOver(context, name, folder, ZU_WIPE_NONE, type, stat, options, sort, {});
+    if (ZuString const old = replaceableFile(name); !old.empty() && !isSplit(options)) {
+        TemporaryFile const file = TemporaryFile::beside(old);
+        return writeOver(context, old, file.name(), ZU_WIPE_NONE, type, stat, options, sort, {});
+    }
     type = typeToWrite(type, options);
     ZuPtr<ZuCreateArchiveFile> const writer =
         zuCreateArchiveFileEx(session_, context, name, type, &stat, &options, archiveFlags_);
@@ -401,10 +390,19 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeFile(ArchiveContext* context, wchar_t
 
 void DelayArchive::finishSave(ArchiveContext* context, ZuExtractArchive* archive, ArchiveOptions& options)
 {
-    saveComplete(context, options);
-    setOptions(&options);
-    if (archive)
-        load(archive);
+    auto const takeOver = [&] {
+        setOptions(&options);
+        if (archive)
+            load(archive);
+    };
+    try {
+        saveComplete(context, options);
+    } catch (...) {
+        // The archive is saved, whatever became of the sources.
+        takeOver();
+        throw;
+    }
+    takeOver();
 }
 
 ZuPtr<ZuDelayArchive> DelayArchive::saveCopy(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat,

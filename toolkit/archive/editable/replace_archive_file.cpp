@@ -1,5 +1,6 @@
 #include "archive/editable/replace_archive_file.h"
 
+#include "archive/editable/temporary_file.h"
 #include "archive/progress_stream.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
@@ -60,30 +61,6 @@ bool onOneFileSystem(fs::path const& source, fs::path const& target)
            from.st_dev == to.st_dev;
 }
 
-// A file beside the target that is gone with this object unless it was moved into place.
-class NeighbourFile {
-public:
-    explicit NeighbourFile(fs::path const& target)
-    {
-        std::error_code error;
-        path_ = createBeside(target, error, 0600);
-        if (error)
-            throw ZuFileException(ZuStatus::replacingFailed, wideFromNative(target.native()).c_str(), error.value());
-    }
-    ~NeighbourFile()
-    {
-        std::error_code ignored;
-        fs::remove(path_, ignored);
-    }
-    NeighbourFile(NeighbourFile const&) = delete;
-    NeighbourFile& operator=(NeighbourFile const&) = delete;
-
-    fs::path const& path() const { return path_; }
-
-private:
-    fs::path path_;
-};
-
 void copyArchive(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* source, wchar_t const* target)
 try {
     ZuPtr<FileStream> const from = openExisting(source, ZuFileAccess::read, 0);
@@ -133,12 +110,11 @@ void replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wcha
     if (onOneFileSystem(from, to)) {
         moveIntoPlace(from, to, mayReplace);
     } else {
-        NeighbourFile const copy(to);
-        std::wstring const copyName = wideFromNative(copy.path().native());
-        copyArchive(context, root, source, copyName.c_str());
+        TemporaryFile const copy = TemporaryFile::beside(wideFromNative(to.native()).c_str());
+        copyArchive(context, root, source, copy.name());
         if (stat)
-            g_pFileSystem->setFileStat(copyName.c_str(), *stat, 1);
-        moveIntoPlace(copy.path(), to, mayReplace);
+            g_pFileSystem->setFileStat(copy.name(), *stat, 1);
+        moveIntoPlace(nativeFromWide(copy.name()), to, mayReplace);
         if (wipeMode == ZU_WIPE_NONE)
             g_pFileSystem->deleteFile(source);
         else
