@@ -388,6 +388,26 @@ TEST_F(EditableArchive, StaysEncrypted)
     }
 }
 
+TEST_F(EditableArchive, HidesAllThatWasReadableWhenItHidesNames)
+{
+    writeFile(folder / "new", "new secret");
+    for (unsigned int const threads : {0U, +ZuArchiveFlag::threaded}) {
+        makeArchive({{"plainname", "plain text"}, {"folder/deep", compressible(3000)}}, itemOptions(ZU_METHOD_STORE));
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        edited->setArchiveFlags(edited->getArchiveFlags() | threads);
+        addFile(edited, context, "new", adding());
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        interfaceOf<ZuArchiveOptionsCD>(&*options)->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, 1);
+        save(edited, context, options);
+        EXPECT_EQ(readAll(newContext()),
+                  (Files{{"plainname", "plain text"}, {"folder/deep", compressible(3000)}, {"new", "new secret"}}));
+        std::string const bytes = readFile(archive);
+        for (char const* const text : {"plainname", "plain text", "deep", "line 1", "secret"})
+            EXPECT_EQ(bytes.find(text), bytes.npos) << text;
+    }
+}
+
 TEST_F(EditableArchive, ReadsWhatIsNotSavedYet)
 {
     Files files = {{"a", "unchanged"}, {"b", "old"}, {"c", "gone"}};

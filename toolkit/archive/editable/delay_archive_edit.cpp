@@ -128,7 +128,7 @@ DelayArchive::Placement DelayArchive::placeItem(ArchiveContext* context, ZuStat&
     case ZU_OVERWRITE_ALWAYS_3:
         placement.decision = Placement::replace;
         return placement;
-    case ZU_OVERWRITE_ASK_6: // while adding: both stay, the new one under a numbered name
+    case ZU_OVERWRITE_ASK_6:
         incrementFileName(folder, stat, options.getNameConvert());
         return placement;
     case ZU_OVERWRITE_ASK:

@@ -68,11 +68,11 @@ bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsig
         result = write();
     } catch (ZuException const& failure) {
         result = failure.getStatus();
-        keepSources(item);
         if (endsTheSave(item, result)) {
             context->notifyProgressEnd(this, item, ZU_PROGRESS_SAVE_ITEM, name, result);
             throw;
         }
+        keepSources(item);
     } catch (...) {
         context->notifyProgressEnd(this, item, ZU_PROGRESS_SAVE_ITEM, name, ZuStatus::foreignException);
         throw;

@@ -247,8 +247,6 @@ void ZipArchiveItem::setEncryptMethod(ZU_ENCRYPT_METHOD method, unsigned int, un
 
 void ZipArchiveItem::setOptions(ZuItemOptions* options)
 {
-    constexpr unsigned short encryptCopies = 0x1000, compressCopies = 0x2000;
-
     if (!options)
         throw ZuException(ZuStatus::invalidArgument);
     if (flags_ & ZuItemFlag::folder) {
@@ -258,9 +256,9 @@ void ZipArchiveItem::setOptions(ZuItemOptions* options)
         return;
     }
     unsigned short const copyOptions = (flags_ & ZipItemFlag::copied) ? options->getOptionFlags() : 0xFFFF;
-    if (copyOptions & compressCopies)
+    if (copyOptions & ZuItemOption::compressCopies)
         setCompressMethod(options->getCompressMethod());
-    if (copyOptions & encryptCopies) {
+    if (copyOptions & ZuItemOption::encryptCopies) {
         ZU_ENCRYPT_METHOD const method = options->getEncryptMethod(nullptr, nullptr);
         if (method != ZU_ENCRYPT_NONE)
             generalFlags_ |= method == ZU_ENCRYPT_TRADITIONAL ? ZipGeneralFlag::encrypted : strongFlags;
@@ -324,13 +322,12 @@ unsigned int ZipArchiveItem::isLink()
 
     if (attributes_ <= 0xFFFF)
         return ZU_LINK_NONE;
-    unsigned int const kind = (attributes_ & hardLinkMark)                       ? ZU_LINK_HARD
+    unsigned int const kind = (attributes_ & hardLinkMark)                     ? ZU_LINK_HARD
                               : (attributes_ >> 16 & typeMask) == symbolicLink ? ZU_LINK_SYMBOLIC
-                                                                                 : ZU_LINK_NONE;
-    bool const hasTarget = findExtraField(ZipExtraField::infoZipUnix1).data() ||
-                           findExtraField(ZipExtraField::infoZipUnix2).data() ||
-                           findExtraField(ZipExtraField::infoZipUnix3).data() ||
-                           findExtraField(ZipExtraField::unixData).size() > 12;
+                                                                               : ZU_LINK_NONE;
+    bool const hasTarget =
+        findExtraField(ZipExtraField::infoZipUnix1).data() || findExtraField(ZipExtraField::infoZipUnix2).data() ||
+        findExtraField(ZipExtraField::infoZipUnix3).data() || findExtraField(ZipExtraField::unixData).size() > 12;
     return hasTarget ? kind : +ZU_LINK_NONE;
 }
 

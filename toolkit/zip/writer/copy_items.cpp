@@ -7,15 +7,8 @@ namespace {
 constexpr unsigned int rawData = ZuExtractFlag::raw;
 constexpr unsigned int decodedData = ZipExtractFlag::decrypt | ZipExtractFlag::decompress;
 
-// What the item options ask of a copy.
-namespace CopyOption {
 constexpr unsigned short keepCompressed = 0x0100;
-constexpr unsigned short keepSignatures = 0x0800;
-constexpr unsigned short encryptAgain = 0x1000;
-constexpr unsigned short encodeAgain = 0x2000;
-constexpr unsigned short signAgain = 0x4000;
 constexpr unsigned short noLocalFields = 0x8000;
-} // namespace CopyOption
 
 // In traditional encryption the item's flags say against what the password is checked, so a descriptor stays with it.
 void writeDescriptor(ZuStream* stream, ZipArchiveItem& item)
@@ -111,18 +104,18 @@ void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourc
 
     ZipArchiveItem& item = *data.item;
     unsigned short wanted = options->getOptionFlags();
-    if (wanted & CopyOption::signAgain) {
+    if (wanted & ZuItemOption::signCopies) {
         if ((options->getAuthMethod() & signItem) && options->getSignatureCount() != 0)
             throw ZuException(ZuStatus::notImplemented);
-        if (!(wanted & CopyOption::keepSignatures))
+        if (!(wanted & ZuItemOption::keepSignatures))
             item.delExtraField(ZipExtraField::signature);
     }
     ZuBuffer localFields;
-    if (!(wanted & CopyOption::noLocalFields))
+    if (!(wanted & noLocalFields))
         sourceItem->readLocalExtraData(source->extractStream(data.context, nullptr, rawData), localFields);
     // Nothing to decode; what is there is padding.
     if (sourceItem->getSize() == 0) {
-        wanted &= ~(CopyOption::encryptAgain | CopyOption::encodeAgain);
+        wanted &= ~(ZuItemOption::encryptCopies | ZuItemOption::compressCopies);
         item.takeCoding(*sourceItem);
     }
 
@@ -131,9 +124,9 @@ void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourc
             data.start = {stream_->tell(), stream_->getSegment()};
             item.writeLocalHeaderExtra(stream_, localFields.span(), headerFlags_, nameCodePage_);
         });
-    } else if (wanted & CopyOption::encodeAgain) {
+    } else if (wanted & ZuItemOption::compressCopies) {
         encodeAgain(source, sourceItem, options, data);
-    } else if (wanted & CopyOption::encryptAgain) {
+    } else if (wanted & ZuItemOption::encryptCopies) {
         encryptAgain(source, sourceItem, options, data);
     } else {
         copyRaw(source, sourceItem, localFields.span(), data);
@@ -212,8 +205,7 @@ void ZipCreateArchive::encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sou
     data.item->delExtraField(ZipExtraField::winZipAes);
     data.item->delExtraField(ZipExtraField::strongEncryption);
     data.item->setGeneralFlags(0, ZipGeneralFlag::descriptor);
-    data.noStoreFallback =
-        (options->getOptionFlags() & CopyOption::keepCompressed) || (archiveFlags_ & ZipArchiveFlag::streamed);
+    data.noStoreFallback = (options->getOptionFlags() & keepCompressed) || (archiveFlags_ & ZipArchiveFlag::streamed);
     setEncryptMethod(options, data);
     writeData(
         getCompressMethod(stat, options),

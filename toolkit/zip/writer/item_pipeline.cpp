@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr unsigned short storeFolders = 0x0001;
-
 bool isTreeOnly(ZipArchiveItem* source, ZuStat const* stat, ZuItemOptions* options)
 {
     constexpr unsigned short nameAndAttributes = ZuStatField::name | ZuStatField::attributes;
@@ -16,7 +14,7 @@ bool isTreeOnly(ZipArchiveItem* source, ZuStat const* stat, ZuItemOptions* optio
         return false;
     bool const bare =
         stat ? stat->getUsageMask() == nameAndAttributes : (source->getFlags() & ZuItemFlag::virtualFolder);
-    return bare || !(options->getOptionFlags() & storeFolders);
+    return bare || !(options->getOptionFlags() & ZuItemOption::storeFolders);
 }
 
 void addFinderInformation(ZipArchiveItem* item, wchar_t const* path)

@@ -17,7 +17,7 @@ enum ZU_OVERWRITE : int {
     ZU_OVERWRITE_ALWAYS = 2,
     ZU_OVERWRITE_ALWAYS_3 = 3, // as 2
     ZU_OVERWRITE_ASK = 4,
-    ZU_OVERWRITE_ASK_6 = 6, // as 4
+    ZU_OVERWRITE_ASK_6 = 6, // as 4; what is added to an editable archive gets a numbered name
 };
 
 enum ZU_PROCESS_MODE : int {
