@@ -3,7 +3,7 @@
 #include "container/crypto_copy_handler.h"
 #include "container/crypto_helper.h"
 #include "container/handler_log.h"
-#include "container/one_file_zip.h"
+#include "container/one_file_decryption.h"
 
 #include <boost/filesystem/fstream.hpp>
 #include <boost/property_tree/json_parser.hpp>
@@ -100,10 +100,8 @@ bool CryptoSyncCopyHandler::writeFile(boost::filesystem::path const& file, std::
 void CryptoSyncCopyHandler::getZipMetaJSON(boost::filesystem::path const& container,
                                            boost::property_tree::ptree& entry) const
 {
-    char* text = nullptr;
-    int const status = get_zip_meta_w(container.wstring().c_str(), charToWstring(assetEntryName).c_str(),
-                                      tempFolder.wstring().c_str(), &text);
-    std::unique_ptr<char, FreeMemory> const owner(text);
+    std::string text;
+    int const status = readAssetEntry(container.wstring(), text);
     if (status == 0)
         parseAssetEntry(text, entry);
     else

@@ -1,11 +1,15 @@
+// How the copy handler reads containers. Whoever can write to the cloud folder can put anything into one, without a
+// key, so these take what a container is made of and nothing else. They answer like the functions of one_file_zip.h.
+
 #pragma once
 
 #include <string>
 
 namespace Daxel {
 
-// Unpacks what a container was made for: its one encrypted file. Whoever can write to the cloud folder can put anything
-// else into a container, without a key. Answers like the functions of one_file_zip.h.
+int readAssetEntry(std::wstring const& container, std::string& text);
+
+// Unpacks the one encrypted file of the container. Its name, dates and special rights stay behind.
 int extractEncryptedFile(std::wstring const& container, std::wstring const& file, std::string const& password);
 
 } // namespace Daxel

@@ -29,7 +29,8 @@ BRIMCORE_API int zipdec_meta(char const* archive, char const* folder, char const
 BRIMCORE_API int zipdec_w(wchar_t const* archive, wchar_t const* folder, char const* password);
 BRIMCORE_API int zipdec(char const* archive, char const* folder, char const* password);
 
-/* Reads an entry that isn't encrypted. The text ends in a 0 and is released with freeme. */
+/* Reads an entry of up to 1 MiB that isn't encrypted. The text ends in a 0 and is released with freeme. The temporary
+ * folder isn't needed any more. */
 BRIMCORE_API int get_zip_meta_w(wchar_t const* archive, wchar_t const* entry, wchar_t const* tempFolder, char** out);
 BRIMCORE_API int get_zip_meta(char const* archive, char const* entry, char const* tempFolder, char** out);
 

@@ -1,6 +1,5 @@
 #include "helpers/temporary_folder.h"
 #include "random_users.h"
-#include "stand_in_handler.h"
 #include "support/clock.h"
 
 #include <boost/system/system_error.hpp>
@@ -16,11 +15,10 @@ namespace fs = std::filesystem;
 class RandomRun {
 public:
     // Watched, it logs all that the engine does, between the events of the story.
-    RandomRun(unsigned seed, bool isWatched)
-        : users_(seed, inside_, outside_,
-                 {[this](std::string const& text) { return StandInHandler::containerOf(text, random_); },
-                  [](std::string const& container) { return StandInHandler::textIn(container); }}),
-          random_(seed), logLevel_(isWatched ? log4cplus::DEBUG_LOG_LEVEL : log4cplus::OFF_LOG_LEVEL)
+    RandomRun(unsigned seed, bool isReal, bool isWatched)
+        : containers_(isReal ? realContainers(folder_ / "device") : standInContainers(seed)),
+          users_(seed, inside_, outside_, *containers_),
+          logLevel_(isWatched ? log4cplus::DEBUG_LOG_LEVEL : log4cplus::OFF_LOG_LEVEL)
     {
         for (fs::path const& path : {inside_, outside_, state_})
             fs::create_directory(path);
@@ -60,8 +58,7 @@ private:
     {
         pair_ = std::make_unique<SyncPair>();
         log4cplus::Logger::getRoot().setLogLevel(logLevel_);
-        auto* const handler = new StandInHandler(inside_.wstring(), outside_.wstring(), random_());
-        handler->duringCopy = [this](boost::filesystem::path const& source) {
+        containers_->duringCopy = [this](boost::filesystem::path const& source) {
             users_.copied = source.native();
             users_.note("copying " + source.native().substr(folder_.path().native().size()));
             disturb(1);
@@ -71,11 +68,11 @@ private:
                 throw boost::system::system_error(boost::system::errc::make_error_code(boost::system::errc::io_error));
             return fate != 2;
         };
-        handler->afterCopy = [this] {
+        containers_->afterCopy = [this] {
             disturb(1);
             mayEnd();
         };
-        pair_->setSyncCopyHandler(handler);
+        pair_->setSyncCopyHandler(containers_->newHandler(inside_, outside_));
         pair_->setStatePath(state_.wstring());
         pair_->setSourceFolder(inside_.wstring());
         pair_->setDestFolder(outside_.wstring());
@@ -147,17 +144,17 @@ private:
 
     TemporaryFolder const folder_{"/dev/shm"};
     fs::path const inside_ = folder_ / "in", outside_ = folder_ / "out", state_ = folder_ / "state";
+    std::unique_ptr<RandomContainers> const containers_;
     RandomUsers users_;
-    std::mt19937 random_;
     log4cplus::LogLevel const logLevel_;
     std::unique_ptr<SyncPair> pair_;
     std::chrono::milliseconds slept_{0};
     bool isQuiet_ = false;
 };
 
-void expectNothingLost(unsigned seed, bool isWatched = false)
+void expectNothingLost(unsigned seed, bool isReal, bool isWatched = false)
 {
-    RandomRun run(seed, isWatched);
+    RandomRun run(seed, isReal, isWatched);
     std::string const complaint = run.play();
     ASSERT_TRUE(complaint.empty()) << "seed " << seed << '\n' << run.story() << complaint;
 }
@@ -168,22 +165,30 @@ TEST_P(RandomCycles, LoseNothing)
 {
     constexpr unsigned seeds = 500;
     for (unsigned i = 0; i < seeds && !HasFatalFailure(); ++i)
-        expectNothingLost(GetParam() * seeds + i);
+        expectNothingLost(GetParam() * seeds + i, false);
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomCycles, testing::Range(0u, 6u));
 
-// SYNC_SEED=7 plays one seed and logs it, SYNC_SEED=new ever new ones until one fails.
+TEST(RandomCyclesWithRealContainers, LoseNothing)
+{
+    for (unsigned seed = 0; seed < 100 && !HasFatalFailure(); ++seed)
+        expectNothingLost(seed, true);
+}
+
+// SYNC_SEED=7 plays one seed and logs it, SYNC_SEED=new ever new ones until one fails. With SYNC_REAL=1 the containers
+// are real.
 TEST(RandomCyclesOnDemand, LoseNothing)
 {
     char const* const seed = std::getenv("SYNC_SEED");
     if (!seed)
         GTEST_SKIP() << "No SYNC_SEED";
+    bool const isReal = std::getenv("SYNC_REAL");
     if (std::string_view(seed) != "new")
-        expectNothingLost(static_cast<unsigned>(std::atol(seed)), true);
+        expectNothingLost(static_cast<unsigned>(std::atol(seed)), isReal, true);
     else
         for (std::random_device random; !HasFatalFailure();)
-            expectNothingLost(random());
+            expectNothingLost(random(), isReal);
 }
 
 } // namespace

@@ -41,8 +41,8 @@ void forEachIn(RandomUsers::Tree const& tree, std::string const& name, Action ac
 
 } // namespace
 
-RandomUsers::RandomUsers(unsigned seed, fs::path const& inside, fs::path const& outside, Containers containers)
-    : random_(seed), roots_{inside, outside}, containers_(std::move(containers))
+RandomUsers::RandomUsers(unsigned seed, fs::path const& inside, fs::path const& outside, RandomContainers& containers)
+    : random_(seed), roots_{inside, outside}, containers_(containers)
 {
 }
 

@@ -7,9 +7,9 @@
 #pragma once
 
 #include "engine/sync_pair.h"
+#include "random_containers.h"
 
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <random>
 #include <set>
@@ -22,14 +22,8 @@ class RandomUsers {
 public:
     enum Side { user, device };
 
-    // How the device writes and reads a container.
-    struct Containers {
-        std::function<std::string(std::string const& text)> pack;
-        std::function<std::string(std::string const& container)> unpack;
-    };
-
     RandomUsers(unsigned seed, std::filesystem::path const& inside, std::filesystem::path const& outside,
-                Containers containers);
+                RandomContainers& containers);
 
     // At most so many changes, by either of them.
     void work(int most);
@@ -82,7 +76,7 @@ private:
 
     std::mt19937 random_;
     std::filesystem::path const roots_[2];
-    Containers const containers_;
+    RandomContainers& containers_;
     std::set<std::string> ledger_;
     std::map<std::string, Side> lastHand_; // who last did something to this name
     int saves_ = 0;

@@ -107,6 +107,9 @@ inline constexpr unsigned int notSigned = 1120;
 
 } // namespace ZuStatus
 
+// What the system's error numbers mean to the toolkit.
+BRIMCORE_API unsigned int statusOfSystemError(int error);
+
 class BRIMCORE_API ZuException {
 public:
     // A text that finds no memory is left out: the status must get through.

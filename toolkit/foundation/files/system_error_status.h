@@ -1,10 +1,10 @@
-// What the system's error numbers mean to the toolkit.
+// Failures of the system as exceptions of the toolkit.
 
 #pragma once
 
-#include <string>
+#include <Brimcore/foundation/exception.h>
 
-unsigned int statusOfSystemError(int error);
+#include <string>
 
 // Throws a ZuFileException with the error's status. The error is errno unless given.
 [[noreturn]] void throwSystemError(std::string const& nativePath);

@@ -1,0 +1,211 @@
+#include "container/console_password_listener.h"
+#include "container/one_file_job.h"
+#include "container/one_file_zip.h"
+
+#include <Brimcore/archive/archive_factories.h>
+#include <Brimcore/archive/options/archive_options.h>
+#include <Brimcore/archive/options/item_options.h>
+#include <Brimcore/codecs/compress_method.h>
+#include <Brimcore/crypto/crypto_method.h>
+#include <Brimcore/foundation/replace_file.h>
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <string>
+#include <string_view>
+
+namespace Daxel {
+
+namespace {
+
+constexpr int deflated = 1;
+
+// Turns "there is none" into an end: the writer would store the file in the clear.
+class RequiredPassword : public ZuCounted<ZuPasswordListener> {
+public:
+    explicit RequiredPassword(char const* password) : source_(ConsolePwdListener::create())
+    {
+        source_->setPassword(password);
+    }
+
+    bool isMissing() const { return isMissing_; }
+
+    void* getInterface(unsigned int id) override { return partOf<ZuPasswordListener>(this, id); }
+    unsigned int onNeedPassword(ZuArchiveRootFolder* archive, ZuStat const& item, unsigned int reason,
+                                unsigned int wanted, unsigned int attempt, ZuBuffer& password,
+                                ZuPtr<ZuCertificateStore>* store) override
+    {
+        unsigned int const answer = source_->onNeedPassword(archive, item, reason, wanted, attempt, password, store);
+        isMissing_ = answer == none;
+        return isMissing_ ? unsigned{cancelled} : answer;
+    }
+
+private:
+    ZuPtr<ConsolePwdListener> const source_;
+    bool isMissing_ = false;
+};
+
+// A new archive on its way to its place.
+class ArchiveInTheMaking {
+public:
+    explicit ArchiveInTheMaking(std::wstring_view target) : target_(nativeFromWide(target))
+    {
+        std::error_code error;
+        beside_ = createBeside(target_, error);
+        require(error);
+    }
+    ~ArchiveInTheMaking()
+    {
+        std::error_code gone;
+        std::filesystem::remove(beside_, gone);
+    }
+    ArchiveInTheMaking(ArchiveInTheMaking const&) = delete;
+    ArchiveInTheMaking& operator=(ArchiveInTheMaking const&) = delete;
+
+    std::wstring path() const { return wideFromNative(beside_.native()); }
+    void putInPlace() const { require(replaceFile(beside_, target_, {.keepMode = true})); }
+
+private:
+    void require(std::error_code const& error) const
+    {
+        if (error)
+            throw ZuFileException(statusOfSystemError(error.value()), wideFromNative(target_.native()).c_str(),
+                                  static_cast<unsigned int>(error.value()));
+    }
+
+    std::filesystem::path const target_;
+    std::filesystem::path beside_;
+};
+
+std::wstring_view nameOf(std::wstring_view path)
+{
+    return path.substr(path.rfind(L'/') + 1);
+}
+
+ZuPtr<ZuItemOptions> itemOptions(ZU_PATH_STORE storage, int compressFlag, ZU_ENCRYPT_METHOD encryption)
+{
+    ZuPtr<ZuItemOptions> const options = zuCreateItemOptions(ZU_ARCHIVE_ZIP);
+    options->setPathStorage(storage);
+    if (compressFlag)
+        options->setCompressMethod(ZU_METHOD_DEFLATE, 9, 0);
+    else
+        options->setCompressMethod(ZU_METHOD_STORE, 0, 0);
+    options->setEncryptMethod(encryption, encryption == ZU_ENCRYPT_NONE ? 0 : 256,
+                              ZuEncryptFlag::password | ZuEncryptFlag::simplePadding | ZuEncryptFlag::tripleDes);
+    return options;
+}
+
+void add(OneFileJob const& job, ZuArchiveAddFile& archive, std::wstring_view path, ZuItemOptions& options)
+{
+    // A backslash would take the next character literally.
+    std::wstring escaped;
+    for (wchar_t const c : path)
+        escaped.append(c == L'\\' ? 2 : 1, c);
+    std::wstring const name(nameOf(path));
+    bool const isNameOnly = options.getPathStorage() == ZU_PATH_NAME_ONLY;
+    ZuArchiveItem const* const item =
+        archive.addFile(job.context, escaped.c_str(), nullptr, isNameOnly ? name.c_str() : nullptr, &options, nullptr,
+                        ZuAddFlag::recurse | ZuAddFlag::reuseFolder | ZuAddFlag::storePaths);
+    job.requireSuccess();
+    if (!item)
+        throw ZuException(ZuStatus::fileNotFound);
+}
+
+void encrypt(std::wstring_view file, std::wstring_view archive, char const* password, std::wstring_view metaFile,
+             int compressFlag, ZU_PATH_STORE storage)
+{
+    if (file.empty() || archive.empty())
+        throw ZuException(ZuStatus::missingName);
+    // Readers would take the one for the other.
+    if (nameOf(file) == nameOf(metaFile))
+        throw ZuException(ZuStatus::invalidArgument);
+    OneFileJob const job{ZU_PROGRESS_ADD_FILE};
+    ZuPtr<RequiredPassword> const answers = makeObject<RequiredPassword>(password);
+    job.context->setPasswordListener(answers);
+
+    ArchiveInTheMaking const target(archive);
+    ZuPtr<ZuCreateArchiveFile> writer =
+        zuCreateArchiveFileEx(job.session, job.context, target.path().c_str(), ZU_ARCHIVE_ZIP, nullptr, nullptr,
+                              ZuArchiveFlag::caseSensitive | ZuArchiveFlag::noReopen);
+    try {
+        add(job, *writer, file, *itemOptions(storage, compressFlag, ZU_ENCRYPT_AES_256));
+    } catch (ZuException const&) {
+        if (answers->isMissing())
+            throw ZuException(ZuStatus::noPasswordGiven);
+        throw;
+    }
+    if (!metaFile.empty())
+        add(job, *writer, metaFile, *itemOptions(storage, compressFlag, ZU_ENCRYPT_NONE));
+    writer->save(job.context);
+    writer = nullptr;
+    target.putInPlace();
+}
+
+std::wstring_view textOr(wchar_t const* text)
+{
+    return text ? text : std::wstring_view();
+}
+
+std::wstring wideOr(char const* text)
+{
+    return text ? wideFromNative(text) : std::wstring();
+}
+
+} // namespace
+
+} // namespace Daxel
+
+using namespace Daxel;
+
+int zipenc_meta_w(wchar_t const* file, wchar_t const* archive, char const* password, wchar_t const* metaFile,
+                  int compressFlag)
+{
+    return resultOf([&] {
+        zuInitLocale(true);
+        encrypt(textOr(file), textOr(archive), password, textOr(metaFile), compressFlag, ZU_PATH_NAME_ONLY);
+    });
+}
+
+int zipenc_meta(char const* file, char const* archive, char const* password, char const* metaFile)
+{
+    return resultOf([&] {
+        zuInitLocale(true);
+        encrypt(wideOr(file), wideOr(archive), password, wideOr(metaFile), deflated, ZU_PATH_NAME_ONLY);
+    });
+}
+
+int zipenc_w(wchar_t const* file, wchar_t const* archive, char const* password)
+{
+    return resultOf([&] { encrypt(textOr(file), textOr(archive), password, {}, deflated, ZU_PATH_RELATIVE); });
+}
+
+int zipenc(char const* file, char const* archive, char const* password)
+{
+    return resultOf([&] {
+        zuInitLocale(true);
+        encrypt(wideOr(file), wideOr(archive), password, {}, deflated, ZU_PATH_RELATIVE);
+    });
+}
+
+int zip_update_meta_w(wchar_t const* archive, wchar_t const* metaFile)
+{
+    return resultOf([&] {
+        zuInitLocale(true);
+        OneFileJob const job{ZU_PROGRESS_ADD_FILE, ZU_PROGRESS_LOAD_DIRECTORY};
+        ZuPtr<ZuItemOptions> const options = itemOptions(ZU_PATH_NAME_ONLY, deflated, ZU_ENCRYPT_NONE);
+        options->setOverwrite(ZU_OVERWRITE_ALWAYS);
+        ZuPtr<ZuDelayArchive> const editable = zuOpenDelayFile(job.session, job.context, archive, ZU_ARCHIVE_DETECT,
+                                                               zuCreateArchiveOptions(ZU_ARCHIVE_ZIP));
+        add(job, *editable, textOr(metaFile), *options);
+        editable->save(job.context, archive, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    });
+}
+
+char const* fs_sep()
+{
+    return "/";
+}
+
+wchar_t const* fs_sep_w()
+{
+    return L"/";
+}

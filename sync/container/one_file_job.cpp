@@ -1,0 +1,30 @@
+#include "container/one_file_job.h"
+
+#include <algorithm>
+
+namespace Daxel {
+
+unsigned int FirstFailure::progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                       unsigned int result)
+{
+    // An item that the filter has left out is none that failed.
+    constexpr unsigned int leftOut = 16;
+    if (status_ == 0 && result != leftOut && std::ranges::find(kinds_, kind) != kinds_.end())
+        status_ = result;
+    return 0;
+}
+
+OneFileJob::OneFileJob(std::initializer_list<ZU_PROGRESS> failures)
+    : session(zuCreateSession(nullptr)), context(zuCreateArchiveContext(session)),
+      failure(makeObject<FirstFailure>(failures))
+{
+    context->addProgressListener(failure);
+}
+
+void OneFileJob::requireSuccess() const
+{
+    if (failure->status() != 0)
+        throw ZuException(failure->status());
+}
+
+} // namespace Daxel

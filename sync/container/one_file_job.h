@@ -1,0 +1,67 @@
+// What every call on an archive needs of the toolkit, and how it ends.
+
+#pragma once
+
+#include <Brimcore/archive/archive_context.h>
+#include <Brimcore/archive/session.h>
+
+#include <initializer_list>
+#include <vector>
+
+namespace Daxel {
+
+// Many failures are only reported, because the rest of an archive may still be of use. Here they count.
+class FirstFailure : public ZuCounted<ZuProgressListener> {
+public:
+    explicit FirstFailure(std::initializer_list<ZU_PROGRESS> kinds) : kinds_(kinds) {}
+
+    // Of the first failure among the reports of these kinds, or 0.
+    unsigned int status() const { return status_; }
+
+    void* getInterface(unsigned int) override { return nullptr; }
+    unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
+                               unsigned long long) override
+    {
+        return 0;
+    }
+    unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
+                          unsigned long long) override
+    {
+        return 0;
+    }
+    unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                             unsigned int result) override;
+
+private:
+    std::vector<ZU_PROGRESS> const kinds_;
+    unsigned int status_ = 0;
+};
+
+// The toolkit's objects for one call. Nothing of them outlives it, and making them touches no file.
+struct OneFileJob {
+    explicit OneFileJob(std::initializer_list<ZU_PROGRESS> failures);
+
+    // Throws what the listener has kept.
+    void requireSuccess() const;
+
+    ZuPtr<ZuSession> const session;
+    ZuPtr<ZuArchiveContext> const context;
+    ZuPtr<FirstFailure> const failure;
+};
+
+// Runs the work of an exported function: 0, the toolkit's status, or 2 for everything else.
+template <class Work>
+int resultOf(Work const& work) noexcept
+{
+    constexpr int otherFailure = 2;
+    try {
+        work();
+        return 0;
+    } catch (ZuException const& failure) {
+        return static_cast<int>(failure.getStatus());
+    } catch (...) {
+        return otherFailure;
+    }
+}
+
+} // namespace Daxel

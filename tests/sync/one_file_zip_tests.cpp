@@ -1,0 +1,206 @@
+#include "container/asset_entry.h"
+#include "container/one_file_decryption.h"
+#include "container/one_file_zip.h"
+#include "container_fixture.h"
+#include "helpers/command.h"
+
+#include <Brimcore/foundation/exception.h>
+
+#include <set>
+
+namespace Daxel {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A user who has nothing but the asset key, and no trace of this system, gets every file out of its container.
+TEST_F(ContainerTest, OrdinaryToolsOpenContainers)
+{
+    struct {
+        char const* name;
+        std::size_t size;
+        int compressFlag;
+    } const cases[] = {
+        {"a.txt", 10, 1},           {"empty", 0, 1},        {"stored", 3'000'000, 0},
+        {"deflated", 3'000'000, 1}, {"back\\slash", 16, 1}, {"\xc3\xa4 \xe2\x82\xac", 15, 1},
+    };
+    for (auto const& row : cases) {
+        SCOPED_TRACE(row.name);
+        std::string content(row.size, 'x');
+        for (std::size_t i = 0; i < content.size(); i += 7)
+            content[i] = static_cast<char>(i >> 3);
+        save(inside / row.name, content);
+        handler.setCompressionFlag(row.compressFlag);
+        ASSERT_TRUE(copy(inside / row.name, outside / row.name));
+        std::string const script = "cd " + folder.path().native() + " && rm -rf 7z && container='out/" + row.name +
+                                   ".daxel' key=" + key +
+                                   R"( &&
+            wrapped=$(unzip -p "$container" __DAXASSET_.json | grep -o '"[0-9a-f]*"' | tr -d '"') &&
+            password=$(echo $wrapped | cut -c33- | xxd -r -p |
+                       openssl enc -d -aes-256-cbc -K $key -iv $(echo $wrapped | cut -c-32)) &&
+            7z x -p$password -o7z "$container")";
+        CommandResult const tools = runCommand(script);
+        ASSERT_EQ(tools.status, 0) << tools.output;
+        std::string unpacked, name;
+        for (auto const& file : fs::directory_iterator(folder / "7z"))
+            if (file.path().filename() != assetEntryName) {
+                unpacked = readFile(file.path());
+                name = file.path().filename();
+            }
+        EXPECT_EQ(name, row.name);
+        EXPECT_EQ(unpacked, content);
+    }
+}
+
+std::string filesIn(fs::path const& root)
+{
+    std::set<std::string> names;
+    for (auto const& entry : fs::recursive_directory_iterator(root))
+        names.insert(entry.path().lexically_relative(root).native() + (entry.is_directory() ? "/" : ""));
+    std::string text;
+    for (std::string const& name : names)
+        text += name + ' ';
+    return text;
+}
+
+class OneFileZip : public testing::Test {
+protected:
+    OneFileZip()
+    {
+        fs::create_directory(folder / "meta");
+        writeFile(file, "the plain text");
+        writeFile(meta, "{\"assets\":[]}");
+        EXPECT_EQ(zipenc_meta(file.c_str(), archive.c_str(), "secret", meta.c_str()), 0);
+    }
+
+    std::string entry(char const* name) const
+    {
+        char* text = nullptr;
+        int const status = get_zip_meta(archive.c_str(), name, nullptr, &text);
+        std::string const found = text ? text : "status " + std::to_string(status);
+        std::free(text);
+        return found;
+    }
+
+    TemporaryFolder const folder;
+    fs::path const file = folder / "report.txt", meta = folder / "meta/__DAXASSET_.json", archive = folder / "a.daxel",
+                   target = folder / "target";
+};
+
+TEST_F(OneFileZip, UnpacksWithItsPasswordOnly)
+{
+    EXPECT_EQ(zipdec_meta(archive.c_str(), target.c_str(), "secret", "__DAXASSET_.json"), 0);
+    EXPECT_EQ(filesIn(target), "report.txt ");
+    EXPECT_EQ(readFile(target / "report.txt"), "the plain text");
+    fs::remove_all(target);
+    EXPECT_NE(zipdec(archive.c_str(), target.c_str(), "wrong"), 0);
+    EXPECT_NE(zipdec(archive.c_str(), target.c_str(), nullptr), 0);
+    EXPECT_FALSE(fs::exists(target / "report.txt"));
+    EXPECT_EQ(zipdec_meta(archive.c_str(), target.c_str(), "secret", nullptr), 2);
+    EXPECT_NE(zipdec(file.c_str(), target.c_str(), "secret"), 0);
+}
+
+TEST_F(OneFileZip, NoticesEveryDamage)
+{
+    std::string const whole = readFile(archive);
+    for (std::size_t at = 0; at < whole.size(); at += 5) {
+        std::string damaged = whole;
+        damaged[at] ^= 0x10;
+        writeFile(archive, damaged);
+        fs::remove(target);
+        bool const isRead = extractEncryptedFile(archive.wstring(), target.wstring(), "secret") == 0;
+        EXPECT_TRUE(!isRead || readFile(target) == "the plain text") << at;
+    }
+}
+
+TEST_F(OneFileZip, AFailureLeavesTheOldArchive)
+{
+    std::string const before = readFile(archive), files = filesIn(folder.path());
+    fs::path const namesake = folder / "__DAXASSET_.json", missing = folder / "missing";
+    EXPECT_EQ(zipenc(missing.c_str(), archive.c_str(), "secret"), static_cast<int>(ZuStatus::fileNotFound));
+    EXPECT_EQ(zipenc_meta(file.c_str(), archive.c_str(), "secret", missing.c_str()),
+              static_cast<int>(ZuStatus::fileNotFound));
+    EXPECT_EQ(zipenc(file.c_str(), archive.c_str(), nullptr), static_cast<int>(ZuStatus::noPasswordGiven));
+    EXPECT_EQ(zipenc_meta(namesake.c_str(), archive.c_str(), "secret", meta.c_str()),
+              static_cast<int>(ZuStatus::invalidArgument));
+    EXPECT_EQ(zipenc(nullptr, archive.c_str(), "secret"), static_cast<int>(ZuStatus::missingName));
+    EXPECT_EQ(zip_update_meta_w(archive.wstring().c_str(), missing.wstring().c_str()),
+              static_cast<int>(ZuStatus::fileNotFound));
+    EXPECT_EQ(readFile(archive), before);
+    EXPECT_EQ(filesIn(folder.path()), files);
+}
+
+TEST_F(OneFileZip, GivesEntriesAwayThatAnyoneCanRead)
+{
+    EXPECT_EQ(entry("__DAXASSET_.json"), "{\"assets\":[]}");
+    EXPECT_EQ(entry("missing"), "status 2");
+    EXPECT_EQ(entry(nullptr), "status 2");
+    EXPECT_NE(entry("report.txt").find("status"), std::string::npos);
+
+    writeFile(meta, "");
+    EXPECT_EQ(zip_update_meta_w(archive.wstring().c_str(), meta.wstring().c_str()), 0);
+    EXPECT_EQ(entry("__DAXASSET_.json"), "");
+    writeFile(meta, std::string(1'100'000, 'x'));
+    EXPECT_EQ(zip_update_meta_w(archive.wstring().c_str(), meta.wstring().c_str()), 0);
+    EXPECT_EQ(entry("__DAXASSET_.json"), "status 2");
+}
+
+TEST_F(OneFileZip, AnUpdateKeepsTheOtherEntries)
+{
+    fs::path const other = folder / "other";
+    writeFile(meta, "changed");
+    writeFile(other, "added");
+    EXPECT_EQ(zip_update_meta_w(archive.wstring().c_str(), meta.wstring().c_str()), 0);
+    EXPECT_EQ(zip_update_meta_w(archive.wstring().c_str(), other.wstring().c_str()), 0);
+    EXPECT_EQ(entry("__DAXASSET_.json"), "changed");
+    EXPECT_EQ(entry("other"), "added");
+    EXPECT_EQ(zipdec(archive.c_str(), target.c_str(), "secret"), 0);
+    EXPECT_EQ(readFile(target / "report.txt"), "the plain text");
+}
+
+// Made with ordinary tools: nobody needs a key to put such a thing into a shared folder.
+constexpr struct {
+    char const *what, *commands;
+} foreignCases[] = {
+    {"an unencrypted file", "zip -q x.zip report.txt"},
+    {"two files", "7z a -psecret x.zip report.txt other"},
+    {"a file in a folder", "7z a -psecret x.zip sub/report.txt"},
+    {"a link", "ln -s /etc/passwd link && zip -q -y -P secret x.zip link"},
+    {"nothing but an asset entry", "cp report.txt __DAXASSET_.json && zip -q x.zip __DAXASSET_.json"},
+    {"another kind of archive", "7z a -psecret x.7z report.txt && mv x.7z x.zip"},
+    {"a cut archive", "7z a -psecret x.zip report.txt && truncate -s -30 x.zip"},
+    {"no archive", "cp report.txt x.zip"},
+};
+
+TEST_F(OneFileZip, ContainersGiveNothingThatNeededNoKey)
+{
+    fs::create_directory(folder / "sub");
+    writeFile(folder / "sub/report.txt", "planted");
+    writeFile(folder / "other", "planted");
+    for (auto const& row : foreignCases) {
+        CommandResult const tools =
+            runCommand("cd " + folder.path().native() + " && rm -f x.zip && " + row.commands + " && test -f x.zip");
+        ASSERT_EQ(tools.status, 0) << row.what << tools.output;
+        fs::remove(target);
+        EXPECT_NE(extractEncryptedFile((folder / "x.zip").wstring(), target.wstring(), "secret"), 0) << row.what;
+    }
+    runCommand("cd " + folder.path().native() + " && rm x.zip && 7z a -psecret -mem=AES256 x.zip report.txt");
+    fs::remove(target);
+    EXPECT_EQ(extractEncryptedFile((folder / "x.zip").wstring(), target.wstring(), "secret"), 0);
+    EXPECT_EQ(readFile(target), "the plain text");
+}
+
+TEST_F(OneFileZip, PathsAreStoredRelativeToTheCurrentFolder)
+{
+    fs::path const before = fs::current_path();
+    fs::current_path(folder.path());
+    fs::create_directory("sub");
+    writeFile("sub/b.txt", "text");
+    EXPECT_EQ(zipenc((folder / "sub/b.txt").c_str(), archive.c_str(), "secret"), 0);
+    fs::current_path(before);
+    EXPECT_EQ(zipdec(archive.c_str(), target.c_str(), "secret"), 0);
+    EXPECT_EQ(filesIn(target), "sub/ sub/b.txt ");
+}
+
+} // namespace
+} // namespace Daxel

@@ -1,0 +1,143 @@
+#include "random_containers.h"
+
+#include "container/crypto_copy_handler.h"
+#include "helpers/temporary_folder.h"
+#include "stand_in_handler.h"
+
+#include <boost/system/system_error.hpp>
+
+#include <cstring>
+#include <exception>
+#include <map>
+#include <utility>
+
+namespace Daxel {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class StandInContainers : public RandomContainers {
+public:
+    explicit StandInContainers(unsigned seed) : random_(seed) {}
+
+    std::string pack(std::string const& text) override { return StandInHandler::containerOf(text, random_); }
+    std::string unpack(std::string const& container) override { return StandInHandler::textIn(container); }
+
+    ISyncCopyHandler* newHandler(fs::path const& inside, fs::path const& outside) override
+    {
+        auto* const handler = new StandInHandler(inside.wstring(), outside.wstring(), random_());
+        handler->duringCopy = duringCopy;
+        handler->afterCopy = afterCopy;
+        return handler;
+    }
+
+private:
+    std::mt19937 random_;
+};
+
+// The handler forgets its key before each copy: that makes it ask for it in the middle.
+class InterruptedHandler : public CryptoSyncCopyHandler {
+public:
+    explicit InterruptedHandler(RandomContainers& containers) : containers_(containers)
+    {
+        setAssetKey("me", 1, key, L"");
+        cb_registerKeyNotFound(&InterruptedHandler::answer);
+    }
+
+    bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) override
+    {
+        clearAssets();
+        copying_ = this;
+        source_ = source;
+        bool const isCopied = CryptoSyncCopyHandler::copyFile(source, destination);
+        if (std::exception_ptr const failure = std::exchange(failure_, nullptr))
+            std::rethrow_exception(failure);
+        containers_.afterCopy();
+        return isCopied;
+    }
+
+    static constexpr char key[] = "000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f";
+
+private:
+    static int answer(char const**, int, char** key, char**)
+    {
+        try {
+            if (copying_->containers_.duringCopy(copying_->source_))
+                *key = strdup(InterruptedHandler::key);
+        } catch (...) {
+            copying_->failure_ = std::current_exception();
+        }
+        return 0;
+    }
+
+    static inline InterruptedHandler* copying_;
+
+    RandomContainers& containers_;
+    boost::filesystem::path source_;
+    std::exception_ptr failure_;
+};
+
+class RealContainers : public RandomContainers {
+public:
+    explicit RealContainers(fs::path const& temp) : temp_(temp)
+    {
+        fs::create_directories(temp / "in");
+        fs::create_directories(temp / "out");
+        setFolders(device_, temp / "in", temp / "out");
+        device_.setAssetKey("me", 1, InterruptedHandler::key, L"");
+    }
+
+    std::string pack(std::string const& text) override
+    {
+        writeFile(temp_ / "in/a", text);
+        device_.copyFile((temp_ / "in/a").native(), (temp_ / "out/a").native());
+        std::string const container = readFile(temp_ / "out/a.daxel");
+        texts_[container] = text;
+        return container;
+    }
+
+    std::string unpack(std::string const& container) override
+    {
+        auto const [known, isNew] = texts_.try_emplace(container);
+        if (isNew) {
+            writeFile(temp_ / "out/a.daxel", container);
+            bool const isUnpacked = device_.copyFile((temp_ / "out/a.daxel").native(), (temp_ / "in/a").native());
+            known->second = isUnpacked ? readFile(temp_ / "in/a") : "can't be decrypted";
+        }
+        return known->second;
+    }
+
+    ISyncCopyHandler* newHandler(fs::path const& inside, fs::path const& outside) override
+    {
+        auto* const handler = new InterruptedHandler(*this);
+        setFolders(*handler, inside, outside);
+        return handler;
+    }
+
+private:
+    void setFolders(CryptoSyncCopyHandler& handler, fs::path const& inside, fs::path const& outside) const
+    {
+        handler.setInsideFolder(inside.wstring());
+        handler.setOutsideFolder(outside.wstring());
+        handler.setTempFolder((temp_ / "temp").wstring());
+    }
+
+    fs::path const temp_;
+    CryptoSyncCopyHandler device_;
+    std::map<std::string, std::string> texts_; // decrypting each container once is enough
+};
+
+} // namespace
+
+std::unique_ptr<RandomContainers> standInContainers(unsigned seed)
+{
+    return std::make_unique<StandInContainers>(seed);
+}
+
+std::unique_ptr<RandomContainers> realContainers(fs::path const& temp)
+{
+    return std::make_unique<RealContainers>(temp);
+}
+
+} // namespace Daxel
