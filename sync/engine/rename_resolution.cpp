@@ -85,7 +85,11 @@ private:
         if (!pair_.copyHandler->mayRename(otherFrom, otherTo))
             return false;
         ItemVersion const before = ItemVersion::at(otherFrom), after = ItemVersion::at(otherTo);
-        bool const canMove = before.kind == renamed.kind && !after;
+        // What was saved there since is another text, and must not take the name.
+        auto const known = tree2_.states.find(otherFrom);
+        bool const isUnchanged =
+            isFolder || (known != tree2_.states.end() && before.time.tv_sec <= recordedTime(known->second));
+        bool const canMove = before.kind == renamed.kind && !after && isUnchanged;
         // The last run may have been ended between the renaming and the writing of the state.
         bool const wasMoved =
             !before && after.kind == renamed.kind && (isFolder || after.time.tv_sec == renamed.time.tv_sec);

@@ -100,5 +100,20 @@ TEST_F(RareMoments, AnOldNameIsUsedAgainAfterTheEngineWasKilled)
     expectAgreement({{"a", "from another device"}});
 }
 
+// The copy of the second text was the last thing that the engine did, and nobody wrote it down.
+TEST_F(RareMoments, ARenamedFileWhoseOldNameHoldsSomethingElse)
+{
+    saveContainer("a", "first");
+    cycle();
+    fs::rename(outside / "a.daxel", outside / "b.daxel");
+    ++now;
+    savePlain("a", "second");
+    start();
+    cycle();
+    cycle();
+    EXPECT_EQ(plain("b"), "first");
+    EXPECT_EQ(container("b"), "first");
+}
+
 } // namespace
 } // namespace Daxel
