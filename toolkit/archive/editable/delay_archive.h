@@ -139,6 +139,7 @@ private:
     ZuArchiveItem* createItem(ZuStat const& stat, ZuDataLink* link, ZuArchiveFolder* folder, ZuItemOptions& options);
     void encryptAsDirectory(DelayArchiveItem& item) const;
     ZuArchiveItem* changeKind(ZuArchiveItem* item, ZuStat& stat);
+    ZuArchiveItem* changeIdentity(ZuArchiveItem* item, ZuStat& stat, ZuArchiveFolder* folder);
     DelayArchiveItem* convertItem(ZuArchiveItem* item);
 
     // delay_archive_add_files.cpp

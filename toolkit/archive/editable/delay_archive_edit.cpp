@@ -253,8 +253,32 @@ ZuArchiveItem* DelayArchive::changeKind(ZuArchiveItem* item, ZuStat& stat)
     return parent->insertItem(file, 0);
 }
 
-ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext* context, ZuArchiveItem* item, ZuStat* stat,
-                                        ZuArchiveFolder* folder, ZuDataLink* link, ZuItemOptions* options)
+// Makes of the item what the record says of its kind and name. Null when it can't have that name.
+ZuArchiveItem* DelayArchive::changeIdentity(ZuArchiveItem* item, ZuStat& stat, ZuArchiveFolder* folder)
+{
+    unsigned int const flags = item->getFlags();
+    if (stat.knows(ZuStatField::attributes) && (flags & (stat.isFolder() ? ZuItemFlag::file : ZuItemFlag::folder)))
+        return changeKind(item, stat);
+    if (stat.knows(ZuStatField::name)) {
+        if (stat.getName().empty())
+            throw ZuException(ZuStatus::missingName);
+        ZuItemCollection* const start = folder ? folder : &rootFolder_;
+        if (start->findItem(stat.getName(), ZuItemFlag::any) != item)
+            item = renameItem(nullptr, item, folder, stat.getName());
+    }
+    // With metadata of its own a folder becomes an entry.
+    auto* const entry = (flags & ZuItemFlag::virtualFolder) ? interfaceOf<ArchiveFolderItem>(item) : nullptr;
+    if (entry) {
+        ZuPtr<DelayArchiveItem> const real = DelayArchiveItem::create(stat);
+        real->setName(entry->getName());
+        real->setFlags(ZuItemFlag::folder, 0);
+        entry->convertToReal(real);
+    }
+    return item;
+}
+
+ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext*, ZuArchiveItem* item, ZuStat* stat, ZuArchiveFolder* folder,
+                                        ZuDataLink* link, ZuItemOptions* options)
 {
     constexpr unsigned short changesData =
         ZuItemOption::encryptCopies | ZuItemOption::compressCopies | ZuItemOption::signCopies;
@@ -265,64 +289,34 @@ ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext* context, ZuArchiveItem
     if (!item)
         throw ZuException(ZuStatus::invalidArgument);
     requireEditable();
-    unsigned short const fields = stat ? stat->getUsageMask() & ~(ZuStatField::name | (link ? 0 : +dataFields)) : 0;
-    unsigned int const itemFlags = item->getFlags();
-    bool const changesKind = stat && stat->knows(ZuStatField::attributes) &&
-                             (itemFlags & (stat->isFolder() ? ZuItemFlag::file : ZuItemFlag::folder));
-    if (changesKind) {
-        item = changeKind(item, *stat);
-    } else if (stat) {
-        if (stat->knows(ZuStatField::name)) {
-            if (stat->getName().empty())
-                throw ZuException(ZuStatus::missingName);
-            ZuItemCollection* const start = folder ? folder : &rootFolder_;
-            if (start->findItem(stat->getName(), ZuItemFlag::any) != item)
-                item = renameItem(context, item, folder, stat->getName());
-            if (!item)
-                return nullptr;
-        }
-        auto* const entry = interfaceOf<ArchiveFolderItem>(item);
-        if (entry && (itemFlags & ZuItemFlag::virtualFolder)) {
-            ZuPtr<DelayArchiveItem> const real = DelayArchiveItem::create(*stat);
-            real->setName(entry->getName());
-            real->setFlags(ZuItemFlag::folder, 0);
-            entry->convertToReal(real);
-        }
+    ZuStat changes(nullptr, 0);
+    if (stat) {
+        item = changeIdentity(item, *stat, folder);
+        changes = *stat;
+        changes.setUsageMask(0, ZuStatField::name | (link ? 0 : dataFields));
     }
     if (!item)
         return nullptr;
-    // What is left to apply; the caller's record stays as it was.
-    ZuStat changes(nullptr, 0);
-    if (fields) {
-        changes = *stat;
-        changes.setUsageMask(fields);
-    }
 
     bool const convert = link || (options && (options->getOptionFlags() & changesData)) ||
-                         (archiveType_ != ZU_ARCHIVE_ZIP && fields != 0);
-    if (!convert) {
-        if (auto* const update = interfaceOf<ZuArchiveItemUpdate>(item)) {
-            undelete(update);
-            update->setStat(changes, 0);
-            // The options of stored data are what they were stored with.
-            if (auto* const changed = interfaceOf<DelayArchiveItem>(item); changed && options)
-                changed->setOptions(options);
-        }
-        return item;
-    }
-    DelayArchiveItem* const changed = convertItem(item);
-    if (!changed)
+                         (archiveType_ != ZU_ARCHIVE_ZIP && changes.getUsageMask() != 0);
+    DelayArchiveItem* const changed = convert ? convertItem(item) : interfaceOf<DelayArchiveItem>(item);
+    if (convert && !changed)
         return nullptr;
     if (link) {
         changed->setDataLink(link);
         changed->getRecord().setUsageMask(0, dataFields);
     }
-    undelete(changed);
-    changed->setStat(changes, 0);
-    if (options)
+    if (auto* const update = changed ? changed : interfaceOf<ZuArchiveItemUpdate>(item)) {
+        undelete(update);
+        update->setStat(changes, 0);
+    }
+    // The options of stored data are what they were stored with.
+    if (changed && options)
         changed->setOptions(options);
-    encryptAsDirectory(*changed);
-    return interfaceOf<ArchiveFolderItem>(item) ? item : changed;
+    if (convert)
+        encryptAsDirectory(*changed);
+    return changed && !interfaceOf<ArchiveFolderItem>(item) ? changed : item;
 }
 
 DelayArchiveItem* DelayArchive::convertItem(ZuArchiveItem* item)
