@@ -213,6 +213,45 @@ TEST(FileStream, AFullFileSystemKeepsWhatFits)
     EXPECT_EQ(readFile(folder / "file"), std::string(65536, 'x'));
 }
 
+TEST(FileStream, WhatAFilterCouldNotReportShowsInClose)
+{
+    SmallDisk const folder;
+    if (!folder.isThere)
+        GTEST_SKIP() << "Only root can make a small disk";
+    ZuPtr<FileStream> const stream = openStream(folder / "file", ZuFileAccess::write, ZuFileDisposition::createNew);
+    std::string const data(100'000, 'x');
+    BufferedStream::create(stream, data.size())->write(data.data(), data.size());
+    EXPECT_EQ(statusOf([&] { stream->close(); }), ZuStatus::diskFull);
+}
+
+// An archive writer cuts off the item that didn't fit.
+TEST(FileStream, GoesOnAfterAFailureOnlyWhenNothingBeforeIsMissing)
+{
+    SmallDisk const folder;
+    if (!folder.isThere)
+        GTEST_SKIP() << "Only root can make a small disk";
+    std::string const tooMuch(100'000, 'x');
+    for (bool const isOnDisk : {true, false}) {
+        ZuPtr<FileStream> const stream =
+            openStream(folder / "file", ZuFileAccess::readWrite, ZuFileDisposition::createAlways);
+        stream->write("first", 5);
+        if (isOnDisk)
+            stream->flush();
+        std::ofstream(folder / "other") << tooMuch;
+        EXPECT_EQ(statusOf([&] { stream->write(tooMuch.data(), tooMuch.size()); }), ZuStatus::diskFull);
+        fs::remove(folder / "other");
+        stream->setSize(5);
+        EXPECT_EQ(statusOf([&] {
+                      stream->write("second", 6);
+                      stream->close();
+                  }),
+                  isOnDisk ? 0 : ZuStatus::diskFull);
+        if (isOnDisk) {
+            EXPECT_EQ(readFile(folder / "file"), "firstsecond");
+        }
+    }
+}
+
 TEST(FileStream, AReadErrorIsNotTheEndOfTheFile)
 {
     TemporaryFolder const folder;

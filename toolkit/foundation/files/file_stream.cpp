@@ -29,6 +29,12 @@ bool createFolders(ZuString const& path)
     return g_pFileSystem->createFolder(folder, nullptr);
 }
 
+unsigned int writingStatus(int error)
+{
+    unsigned int const status = statusOfSystemError(error);
+    return status == 0 || status == ZuStatus::fileError ? ZuStatus::writingFailed : status;
+}
+
 } // namespace
 
 ZuPtr<FileStream> FileStream::create(wchar_t const* path, unsigned int access, unsigned int share,
@@ -130,6 +136,8 @@ int FileStream::getDescriptor() const
 
 void FileStream::turnTo(Direction direction)
 {
+    if (lossStatus_)
+        throwLoss();
     if (direction_ != direction && direction_ != Direction::none) {
         if (flags_ & ZuFileFlag::notRegular)
             flush();
@@ -141,6 +149,9 @@ void FileStream::turnTo(Direction direction)
 
 void FileStream::moveTo(long long offset, int origin)
 {
+    // Seeking would do this too, but not tell what failed.
+    if (direction_ == Direction::writing && std::fflush(file_) != 0)
+        failWriting(errno);
     if (::fseeko(file_, offset, origin) != 0) {
         int const error = errno;
         position_ = ~0ULL;
@@ -152,11 +163,17 @@ void FileStream::moveTo(long long offset, int origin)
 
 void FileStream::failWriting(int error)
 {
-    if (file_)
-        std::clearerr(file_);
-    unsigned int const status = statusOfSystemError(error);
-    bool const isTelling = status != 0 && status != ZuStatus::fileError;
-    throw ZuFileException(isTelling ? status : ZuStatus::writingFailed, name_, ZuStatus::fileError);
+    std::clearerr(file_);
+    lossStatus_ = writingStatus(error);
+    // As far as the system has got.
+    off_t const reached = ::lseek(::fileno(file_), 0, SEEK_CUR);
+    lossStart_ = std::min<unsigned long long>(lossStart_, std::max<off_t>(0, reached));
+    throwLoss();
+}
+
+void FileStream::throwLoss() const
+{
+    throw ZuFileException(lossStatus_, name_, ZuStatus::fileError);
 }
 
 unsigned int FileStream::read(void* buffer, unsigned int size)
@@ -195,6 +212,8 @@ void FileStream::flush()
 {
     if (!file_)
         return;
+    if (lossStatus_)
+        throwLoss();
     BrokenPipeAsError const guard(flags_ & ZuFileFlag::notRegular);
     if (direction_ == Direction::writing && std::fflush(file_) != 0)
         failWriting(errno);
@@ -243,15 +262,19 @@ void FileStream::close()
     std::FILE* const file = std::exchange(file_, nullptr);
     position_ = 0;
     direction_ = Direction::none;
-    if (flags_ & ZuFileFlag::borrowed)
-        return;
-    BrokenPipeAsError const guard(flags_ & ZuFileFlag::notRegular);
-    int const error = g_pFileSystem->closeFile(file) == 0 ? 0 : errno;
-    buffer_ = nullptr;
-    if ((flags_ & ZuFileFlag::temporary) && !name_.empty())
-        g_pFileSystem->deleteFile(name_);
-    if (error)
-        failWriting(error);
+    // Whoever was told of a loss may be a filter that could not pass it on.
+    unsigned int status = std::exchange(lossStatus_, 0);
+    lossStart_ = ~0ULL;
+    if (!(flags_ & ZuFileFlag::borrowed)) {
+        BrokenPipeAsError const guard(flags_ & ZuFileFlag::notRegular);
+        if (g_pFileSystem->closeFile(file) != 0)
+            status = writingStatus(errno);
+        buffer_ = nullptr;
+        if ((flags_ & ZuFileFlag::temporary) && !name_.empty())
+            g_pFileSystem->deleteFile(name_);
+    }
+    if (status)
+        throw ZuFileException(status, name_, ZuStatus::fileError);
 }
 
 bool FileStream::setSize(unsigned long long size)
@@ -272,7 +295,13 @@ bool FileStream::cutHere()
     // Also drops what was read ahead.
     if (std::fflush(file_) != 0)
         failWriting(errno);
-    return ::ftruncate(::fileno(file_), position_) == 0;
+    if (::ftruncate(::fileno(file_), position_) != 0)
+        return false;
+    if (position_ <= lossStart_) {
+        lossStatus_ = 0;
+        lossStart_ = ~0ULL;
+    }
+    return true;
 }
 
 unsigned int FileStream::getExtraStat(ZuStat* stat, Info* info)

@@ -53,6 +53,7 @@ private:
     void moveTo(long long offset, int origin);
     bool cutHere();
     [[noreturn]] void failWriting(int error);
+    [[noreturn]] void throwLoss() const;
 
     ZuString name_;
     std::FILE* file_ = nullptr;
@@ -63,4 +64,9 @@ private:
     unsigned short flags_;
     unsigned long long position_ = 0;
     Direction direction_ = Direction::none;
+
+    // stdio drops what it holds when writing fails, also bytes of calls that had succeeded. From then on the file is
+    // only usable again when it is cut where they begin.
+    unsigned int lossStatus_ = 0;
+    unsigned long long lossStart_ = ~0ULL;
 };

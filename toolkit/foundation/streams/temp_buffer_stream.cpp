@@ -49,7 +49,7 @@ void TempBufferStream::moveToFile()
     if (!file_)
         file_ = FileStream::createTemp(folder_, nullptr, ZuFileFlag::temporary);
     // A failed attempt may have written a part.
-    file_->seek(0, ZU_SEEK_BEGIN, zuCurrentSegment);
+    file_->setSize(0);
     if (position_)
         file_->write(memory_, position_);
     position_ = size_ = 0;
