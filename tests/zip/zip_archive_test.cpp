@@ -82,11 +82,8 @@ TEST_F(ZipTest, EncryptedItemsOpenWithTheirPasswordOnly)
         ZU_ENCRYPT_METHOD method;
         unsigned int flags;
     };
-    // The last one authenticates the data too, which no other tool reads.
-    for (Scheme const scheme : {Scheme{ZU_ENCRYPT_TRADITIONAL, 1},
-                                {ZU_ENCRYPT_AES_256, 0x4101},
-                                {ZU_ENCRYPT_AES_256, 1},
-                                {ZU_ENCRYPT_AES_256, 0x10001}}) {
+    for (Scheme const scheme :
+         {Scheme{ZU_ENCRYPT_TRADITIONAL, 1}, {ZU_ENCRYPT_AES_256, 0x4101}, {ZU_ENCRYPT_AES_256, 1}}) {
         SCOPED_TRACE(testing::Message() << std::hex << scheme.method << ' ' << scheme.flags);
         Files files;
         for (std::size_t const size : {0, 1, 15, 16, 17, 4095, 4096, 65'535, 65'536, 65'537, 1'500'000})
@@ -100,12 +97,10 @@ TEST_F(ZipTest, EncryptedItemsOpenWithTheirPasswordOnly)
         add(context, writer, L"plain", "open to all", itemOptions());
         ASSERT_TRUE(writer->saveFile(context, 0));
 
-        if (scheme.flags != 0x10001) {
-            std::string const test = "7z t " + quoted(archive) + " -p";
-            CommandResult const right = runCommand(test + "'" + password + "'");
-            EXPECT_EQ(right.status, 0) << right.output;
-            EXPECT_NE(runCommand(test + "wrong").status, 0);
-        }
+        std::string const test = "7z t " + quoted(archive) + " -p";
+        CommandResult const right = runCommand(test + "'" + password + "'");
+        EXPECT_EQ(right.status, 0) << right.output;
+        EXPECT_NE(runCommand(test + "wrong").status, 0);
         files["plain"] = "open to all";
         EXPECT_EQ(difference(readAll(newContext()), files), "");
         EXPECT_EQ(answers->requests.size(), 1U);
@@ -213,6 +208,53 @@ TEST_F(ZipTest, CopiesOfItemsStayWhole)
     }
 }
 
+// Against the date in the header some tools check the password, so copies keep it, whatever the time zone says.
+TEST_F(ZipTest, CopiesWithAnotherDateStillTakeTheirPassword)
+{
+    Files const files = {{"a", compressible(10'000)}, {"empty", ""}};
+    for (auto const& [name, content] : files)
+        writeFile(folder / name, content);
+    CommandResult const made = runCommand("cd " + quoted(folder.path()) + " && TZ=America/New_York zip -qP '" +
+                                          std::string(password) + "' first.zip a empty");
+    ASSERT_EQ(made.status, 0) << made.output;
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(folder / "first.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    for (unsigned int i = 0; i < files.size(); ++i) {
+        ZuArchiveItem* const item = reader->getItem(i, ZuItemFlag::any);
+        ZuStat stat;
+        item->getStat(stat, 0, nullptr);
+        writer->addExistingItem(context, reader, item, nullptr, &stat, nullptr);
+    }
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
+    CommandResult const test = runCommand("7z t " + quoted(archive) + " '-p" + password + "'");
+    EXPECT_EQ(test.status, 0) << test.output;
+}
+
+TEST_F(ZipTest, EncryptedItemsStayReadableWithoutExtraFields)
+{
+    Files const files = {{"copied", compressible(10'000)}, {"new", compressible(20'000)}};
+    writeFile(folder / "copied", files.at("copied"));
+    std::string const secret = " '-p" + std::string(password) + "'";
+    CommandResult const made =
+        runCommand("cd " + quoted(folder.path()) + " && 7z a -tzip -mem=AES256 first.zip copied" + secret);
+    ASSERT_EQ(made.status, 0) << made.output;
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(folder / "first.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setExtraData(0);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+    writer->addExistingItem(context, reader, reader->getItem(0, ZuItemFlag::any), nullptr, nullptr, nullptr);
+    add(context, writer, L"new", files.at("new"), itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256));
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
+    CommandResult const test = runCommand("7z t " + quoted(archive) + secret);
+    EXPECT_EQ(test.status, 0) << test.output;
+}
+
 // Whatever is changed: content comes out as it was, or not at all.
 TEST_F(ZipTest, DamageNeverGoesUnnoticed)
 {
@@ -221,9 +263,13 @@ TEST_F(ZipTest, DamageNeverGoesUnnoticed)
     ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
     for (auto const& [name, content] : files)
         add(context, writer, wideFromNative(name), content,
-            itemOptions(ZU_METHOD_DEFLATE, name == "c" ? ZU_ENCRYPT_AES_256 : ZU_ENCRYPT_NONE, 0x10001));
+            itemOptions(ZU_METHOD_DEFLATE, name == "c" ? ZU_ENCRYPT_AES_256 : ZU_ENCRYPT_NONE));
     ASSERT_TRUE(writer->saveFile(context, 0));
-    std::string const whole = readFile(archive);
+    // It has no checksum, only an authentication code over the encrypted data.
+    writeFile(folder / "a", files.at("a"));
+    CommandResult const made = runCommand("cd " + quoted(folder.path()) + " && 7z a -tzip -mem=AES256 other.zip a '-p" +
+                                          std::string(password) + "'");
+    ASSERT_EQ(made.status, 0) << made.output;
 
     auto const check = [&](std::string const& damaged) {
         writeFile(archive, damaged);
@@ -236,13 +282,15 @@ TEST_F(ZipTest, DamageNeverGoesUnnoticed)
         for (auto const& [name, content] : found)
             ASSERT_TRUE(std::ranges::any_of(files, [&](auto const& file) { return file.second == content; })) << name;
     };
-    for (std::size_t i = 0; i < whole.size(); ++i) {
-        SCOPED_TRACE(i);
-        std::string damaged = whole;
-        damaged[i] = static_cast<char>(damaged[i] ^ 0x41);
-        check(damaged);
-        if (i % 7 == 0)
-            check(whole.substr(0, i));
+    for (std::string const& whole : {readFile(archive), readFile(folder / "other.zip")}) {
+        for (std::size_t i = 0; i < whole.size(); ++i) {
+            SCOPED_TRACE(i);
+            std::string damaged = whole;
+            damaged[i] = static_cast<char>(damaged[i] ^ 0x41);
+            check(damaged);
+            if (i % 7 == 0)
+                check(whole.substr(0, i));
+        }
     }
 }
 

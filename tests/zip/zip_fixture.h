@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "archive/archive_context.h"
 #include "helpers/command.h"
 #include "helpers/temporary_folder.h"
 

@@ -110,7 +110,7 @@ TEST(ZipDataSubStream, FindsTheEndOfAnyData)
                 for (std::string const rest : {"", "PK\1\2 and so on", "PK\3\4"}) {
                     SCOPED_TRACE(testing::Message() << zip64 << signature << size << rest);
                     ZuPtr<TestStream> const parent = makeObject<TestStream>(data + descriptor + rest);
-                    ZuPtr<ZipDataSubStream> const stream = ZipDataSubStream::create(parent, zip64);
+                    ZuPtr<ZipDataSubStream> const stream = ZipDataSubStream::create(parent, zip64, true);
                     std::string found;
                     char piece[1000];
                     while (unsigned int const count = stream->read(piece, 1 + random() % sizeof(piece)))

@@ -2,7 +2,7 @@
 
 #include "foundation/streams/hash_stream.h"
 #include "foundation/streams/sub_stream.h"
-#include "zip/reader/data_sub_stream.h"
+#include "zip/crypto/trailing_code_stream.h"
 #include "zip/records/little_endian.h"
 
 #include <array>
@@ -31,16 +31,18 @@ unsigned int trailerSize(ZuHash* hash)
     }
 }
 
+bool knowsItsSize(ZuStream* stream)
+{
+    ZuStat stat(nullptr, 0);
+    stream->getStat(&stat);
+    return stat.knows(ZuStatField::size) && stat.getSize() != 0 && stat.getSize() != ~0ULL;
+}
+
 // The encrypted bytes alone; empty when the stream hasn't even room for the digest.
 ZuPtr<ZuStream> encryptedPart(ZuStream* stream, ZuHash* hash)
 {
     ZuStat stat(nullptr, 0);
     stream->getStat(&stat);
-    if (!stat.knows(ZuStatField::size) || stat.getSize() == 0 || stat.getSize() == ~0ULL) {
-        std::array<unsigned char, 4> end;
-        storeLittleEndian(end.data(), signature);
-        return ZipDataSubStream::create(stream, end.data(), end.size());
-    }
     unsigned long long const position = stream->tell();
     unsigned int const trailer = trailerSize(hash);
     if (stat.getSize() < position || stat.getSize() - position < trailer)
@@ -61,19 +63,21 @@ ZuPtr<TransformStreamWithHash> TransformStreamWithHash::create(bool encrypting, 
 {
     if (!hash || !transform || !stream || bufferSize == 0)
         throw ZuException(ZuStatus::invalidArgument);
-    ZuPtr<ZuStream> const encrypted = encrypting ? ZuPtr<ZuStream>(stream) : encryptedPart(stream, hash);
+    ZuPtr<ZuStream> raw = stream, encrypted = stream;
+    if (!encrypting && knowsItsSize(stream))
+        encrypted = encryptedPart(stream, hash);
+    else if (!encrypting)
+        raw = encrypted = makeObject<TrailingCodeStream>(stream, trailerSize(hash));
     if (!encrypted) {
-        ZuPtr<TransformStreamWithHash> empty =
-            makeObject<TransformStreamWithHash>(encrypting, hash, stream, stream);
+        ZuPtr<TransformStreamWithHash> empty = makeObject<TransformStreamWithHash>(encrypting, hash, stream, stream);
         empty->finished_ = true;
         return empty;
     }
     ZuPtr<HashStream> const hashing = HashStream::create(session, encrypted, ZU_HASH_NONE);
     hashing->addHash(hash);
-    ZuPtr<TransformStream> const cipher =
-        TransformStream::create(transform, hashing, bufferSize,
-                                encrypting ? TransformStream::Empty::padding : TransformStream::Empty::nothing);
-    return makeObject<TransformStreamWithHash>(encrypting, hash, cipher, stream);
+    ZuPtr<TransformStream> const cipher = TransformStream::create(
+        transform, hashing, bufferSize, encrypting ? TransformStream::Empty::padding : TransformStream::Empty::nothing);
+    return makeObject<TransformStreamWithHash>(encrypting, hash, cipher, raw);
 }
 
 TransformStreamWithHash::~TransformStreamWithHash()
@@ -162,6 +166,5 @@ bool TransformStreamWithHash::isValid()
         return false;
     ZuBuffer value;
     hash_->getHashValue(value);
-    return value.size() == storedValue_.size() &&
-           std::memcmp(value.bytes(), storedValue_.bytes(), value.size()) == 0;
+    return value.size() == storedValue_.size() && std::memcmp(value.bytes(), storedValue_.bytes(), value.size()) == 0;
 }

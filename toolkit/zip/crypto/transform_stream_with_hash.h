@@ -9,10 +9,9 @@
 
 class TransformStreamWithHash : public FilteredStream {
 public:
-    // Decrypting, the data reach up to the digest: at the end of a stream that knows its size, else where it is found.
+    // Decrypting, the data reach up to the digest at the stream's end.
     static ZuPtr<TransformStreamWithHash> create(bool encrypting, ZuHash* hash, ZuSession* session,
-                                                 ZuDataTransform* transform, ZuStream* stream,
-                                                 unsigned int bufferSize);
+                                                 ZuDataTransform* transform, ZuStream* stream, unsigned int bufferSize);
 
     TransformStreamWithHash(bool encrypting, ZuHash* hash, ZuStream* cipher, ZuStream* raw)
         : FilteredStream(cipher), hash_(hash), rawStream_(raw), encrypting_(encrypting)

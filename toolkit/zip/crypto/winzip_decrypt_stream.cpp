@@ -1,5 +1,6 @@
 #include "zip/crypto/winzip_decrypt_stream.h"
 
+#include "zip/crypto/trailing_code_stream.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/little_endian.h"
 
@@ -64,8 +65,13 @@ ZuPtr<WinZipDecryptStream> WinZipDecryptStream::create(ZuStream* stream, void co
         salt = readExactly(stream, size, ZuStatus::wrongPassword);
     }
     ZuPtr<WinZipDecryptStream> decrypting = makeObject<WinZipDecryptStream>(stream, bufferSize);
-    if (!decrypting->init(salt.span(), password, length, strength, zip->getCompressSize()))
+    if (!decrypting->init(salt.span(), password, length, strength))
         return {};
+    // Read front to back, the size comes behind the data.
+    if (zip->hasDescriptor() && zip->getCompressSize() == 0)
+        decrypting->findEnd();
+    else
+        decrypting->setEnd(zip->getCompressSize(), salt.size());
     return decrypting;
 }
 
@@ -86,7 +92,7 @@ void* WinZipDecryptStream::getInterface(unsigned int id)
 }
 
 bool WinZipDecryptStream::init(std::span<unsigned char const> saltAndVerifier, void const* password,
-                               unsigned int length, unsigned int strength, unsigned long long compressSize)
+                               unsigned int length, unsigned int strength)
 {
     unsigned int const keySize = 8 * strength + 8;
     unsigned int const saltSize = saltAndVerifier.size() - verifierSize;
@@ -103,17 +109,26 @@ bool WinZipDecryptStream::init(std::span<unsigned char const> saltAndVerifier, v
         throw ZuException(ZuStatus::cipherNotStarted);
     EVP_CIPHER_CTX_set_padding(cipher_.get(), 0);
     mac_.reset(newHmac(keys.subspan(keySize, keySize)));
+    return true;
+}
 
-    unsigned int const overhead = saltAndVerifier.size() + codeSize;
+void WinZipDecryptStream::setEnd(unsigned long long compressSize, unsigned int saltSize)
+{
+    unsigned int const overhead = saltSize + codeSize;
     // Too little to hold even the code: there are no data, and nothing that could prove them.
     if (compressSize < overhead) {
         verified_ = true;
-        return true;
+        return;
     }
     dataSize_ = compressSize - overhead;
     if (dataSize_ == 0)
         verify();
-    return true;
+}
+
+void WinZipDecryptStream::findEnd()
+{
+    parent_ = makeObject<TrailingCodeStream>(parent_, codeSize);
+    dataSize_ = unknownSize;
 }
 
 void WinZipDecryptStream::makeKeyStream()
@@ -152,6 +167,8 @@ unsigned int WinZipDecryptStream::read(void* buffer, unsigned int size)
         throw ZuException(ZuStatus::transformFailed);
     decrypt({to, count});
     position_ += count;
+    if (dataSize_ == unknownSize && count < wanted)
+        dataSize_ = position_;
     if (position_ == dataSize_)
         verify();
     return count;
@@ -183,7 +200,7 @@ unsigned int WinZipDecryptStream::getStat(ZuStat* stat)
     constexpr unsigned int lost = ZuStreamState::writable | ZuStreamState::canRewind | ZuStreamState::canSeek |
                                   ZuStreamState::segmented | ZuStreamState::resizable | ZuStreamState::shared;
     unsigned int const state = openParent().getStat(stat) & ~lost;
-    if (stat)
+    if (stat && dataSize_ != unknownSize)
         stat->setSize(dataSize_);
     return state;
 }

@@ -33,6 +33,8 @@ public:
     unsigned int getAuthenticationStatus() const { return status_; }
 
 private:
+    static constexpr unsigned long long unknownSize = ~0ULL;
+
     struct FreeCipher {
         void operator()(EVP_CIPHER_CTX* context) const { EVP_CIPHER_CTX_free(context); }
     };
@@ -41,7 +43,9 @@ private:
     };
 
     bool init(std::span<unsigned char const> saltAndVerifier, void const* password, unsigned int length,
-              unsigned int strength, unsigned long long compressSize);
+              unsigned int strength);
+    void setEnd(unsigned long long compressSize, unsigned int saltSize);
+    void findEnd();
     void decrypt(std::span<unsigned char> data);
     void makeKeyStream();
     void verify();

@@ -54,8 +54,8 @@ void checkLengths(ZipArchiveItem::HeaderInfo const& info)
 
 } // namespace
 
-// UTF-8 is marked as such unless the text is plain ASCII. Unmarked it must stay where it isn't valid: tools that believe
-// the mark refuse the whole archive.
+// UTF-8 is marked as such unless the text is plain ASCII. Unmarked it must stay where it isn't valid: tools that
+// believe the mark refuse the whole archive.
 void ZipArchiveItem::chooseTextEncoding(unsigned int codePage)
 {
     ZuString name;
@@ -109,6 +109,20 @@ unsigned char* ZipArchiveItem::writeZip64(unsigned char* to, unsigned short leng
     return all || streamSegment_ >= limit16 ? storeLittleEndian(to, streamSegment_) : to;
 }
 
+// Without them nobody can read the data.
+void ZipArchiveItem::collectDecryptionFields(std::vector<unsigned char>& out) const
+{
+    for (unsigned short const id : {ZipExtraField::strongEncryption, ZipExtraField::winZipAes}) {
+        std::span<unsigned char const> const data = findExtraField(id);
+        if (data.empty())
+            continue;
+        std::array<unsigned char, fieldHeader> header;
+        storeLittleEndian<std::uint16_t>(storeLittleEndian(header.data(), id), data.size());
+        out.insert(out.end(), header.begin(), header.end());
+        out.insert(out.end(), data.begin(), data.end());
+    }
+}
+
 // Of the item's own fields a local header repeats little. But some tools heed the mark of UTF-8 only in headers that
 // have any field at all.
 void ZipArchiveItem::collectLocalExtra(std::vector<unsigned char>& out)
@@ -126,7 +140,7 @@ void ZipArchiveItem::collectLocalExtra(std::vector<unsigned char>& out)
     unsigned short id = 0, size = 0;
     while (unsigned char const* const data = parseExtraField(block, id, size, remaining)) {
         bool const times = id == ZipExtraField::ntfs || id == ZipExtraField::unixData;
-        if (id == ZipExtraField::finder || (marked && times))
+        if (id == ZipExtraField::finder || id == ZipExtraField::winZipAes || (marked && times))
             out.insert(out.end(), block, data + size);
         block = data + size;
         remaining -= size;
@@ -222,7 +236,7 @@ void ZipArchiveItem::writeLocalHeaderExtra(ZuStream* stream, std::span<unsigned 
     if (!(headerFlags & ZipHeaderFlag::masked)) {
         info.extra.assign(extra.begin(), extra.end());
         info.extra.resize(zuDelExtraField(info.extra.data(), ZipExtraField::zip64, info.extra.size(), 2));
-        if (info.extra.empty() && (generalFlags_ & ZipGeneralFlag::utf8))
+        if (info.extra.empty() && ((generalFlags_ & ZipGeneralFlag::utf8) || isWinZipAES()))
             collectLocalExtra(info.extra);
         info.totalSize += info.extra.size();
         checkLengths(info);
@@ -242,9 +256,10 @@ unsigned int ZipArchiveItem::getCentralHeaderSize(HeaderInfo& info, unsigned sho
                       .headerFlags = headerFlags};
     if (extraMode & ZipExtraMode::central)
         info.extra.assign(extra().begin(), extra().end());
+    else
+        collectDecryptionFields(info.extra);
     checkLengths(info);
-    return info.totalSize =
-               centralSize + info.name.size() + info.extra.size() + info.zip64Length + info.comment.size();
+    return info.totalSize = centralSize + info.name.size() + info.extra.size() + info.zip64Length + info.comment.size();
 }
 
 unsigned char* ZipArchiveItem::writeCentralHeader(unsigned char* to, HeaderInfo const& info)

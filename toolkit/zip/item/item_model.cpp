@@ -275,6 +275,12 @@ void ZipArchiveItem::takeCoding(ZipArchiveItem const& source)
     resetFlags();
 }
 
+void ZipArchiveItem::takeHeaderDate(ZipArchiveItem const& source)
+{
+    headerDate_ = source.getRawDosDateTime();
+    headerDateValid_ = true;
+}
+
 void ZipArchiveItem::setContentType(ZU_CONTENT_TYPE type)
 {
     if (type == ZU_CONTENT_TEXT)

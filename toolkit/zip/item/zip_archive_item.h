@@ -67,6 +67,14 @@ public:
     void setOptions(ZuItemOptions* options) override;
     // Takes back what the options changed: the data stay as they were in the source.
     void takeCoding(ZipArchiveItem const& source);
+    // Whether the header's date tells the right password.
+    bool isCheckedByDate() const
+    {
+        constexpr unsigned short withDescriptor = ZipGeneralFlag::encrypted | ZipGeneralFlag::descriptor;
+        return (generalFlags_ & (strongFlags | withDescriptor)) == withDescriptor;
+    }
+    // Only for the header: the item keeps its own date in the extra fields.
+    void takeHeaderDate(ZipArchiveItem const& source);
     void setContentType(ZU_CONTENT_TYPE type);
     unsigned int setFlags(unsigned int bits, unsigned int mask) override;
     // Brings the flags in line with the fields.
@@ -186,7 +194,7 @@ private:
     void chooseTextEncoding(unsigned int codePage);
     std::string storedName();
     void collectLocalExtra(std::vector<unsigned char>& out);
-    void checkSizesFit(HeaderInfo const& info) const;
+    void collectDecryptionFields(std::vector<unsigned char>& out) const;
     void writeMeasured(ZuStream* stream, HeaderInfo const& info);
     unsigned short getZip64Size(bool central, unsigned int addend, unsigned int headerFlags) const;
     unsigned char* writeZip64(unsigned char* to, unsigned short length, bool central, unsigned int headerFlags) const;

@@ -6,16 +6,9 @@
 #include <algorithm>
 #include <cstring>
 
-ZuPtr<ZipDataSubStream> ZipDataSubStream::create(ZuStream* parent, bool zip64)
+ZuPtr<ZipDataSubStream> ZipDataSubStream::create(ZuStream* parent, bool zip64, bool blankAllowed)
 {
-    return makeObject<ZipDataSubStream>(parent, zip64, std::string());
-}
-
-ZuPtr<ZipDataSubStream> ZipDataSubStream::create(ZuStream* parent, unsigned char const* signature, unsigned int length)
-{
-    if (!parent || !signature || length == 0 || length > lookAhead)
-        throw ZuException(ZuStatus::invalidArgument);
-    return makeObject<ZipDataSubStream>(parent, false, std::string(reinterpret_cast<char const*>(signature), length));
+    return makeObject<ZipDataSubStream>(parent, zip64, blankAllowed);
 }
 
 void ZipDataSubStream::fill()
@@ -47,10 +40,9 @@ bool ZipDataSubStream::isDescriptor(unsigned int at, bool hasSignature) const
            (behind == end_ && parentEnded_);
 }
 
-// Some writers leave the descriptor blank.
-bool ZipDataSubStream::isEmptyDescriptor(unsigned int at) const
+bool ZipDataSubStream::isBlankDescriptor(unsigned int at) const
 {
-    if (!zip64_ || at + lookAhead > end_)
+    if (!zip64_ || !blankAllowed_ || at + lookAhead > end_)
         return false;
     auto const next = loadLittleEndian<std::uint32_t>(window_.data() + at + 20);
     return (next == zipCentralSignature || next == zipLocalSignature) &&
@@ -62,13 +54,12 @@ std::optional<unsigned int> ZipDataSubStream::findDescriptor() const
 {
     unsigned int const bare = zip64_ ? 20 : 12;
     unsigned char const* const end = window_.data() + end_;
-    for (unsigned char const* p = window_.data() + start_; (p = static_cast<unsigned char const*>(
-                                                                std::memchr(p, 'P', end - p)));
-         ++p) {
+    for (unsigned char const* p = window_.data() + start_;
+         (p = static_cast<unsigned char const*>(std::memchr(p, 'P', end - p))); ++p) {
         unsigned int const at = p - window_.data();
         if (at + 1 < end_ && p[1] != 'K')
             continue;
-        if (at >= start_ + bare && (isDescriptor(at - bare, false) || isEmptyDescriptor(at - bare)))
+        if (at >= start_ + bare && (isDescriptor(at - bare, false) || isBlankDescriptor(at - bare)))
             return at - bare;
         if (at + 4 <= end_ && loadLittleEndian<std::uint32_t>(p) == zipDescriptorSignature && isDescriptor(at, true))
             return at;
@@ -80,14 +71,7 @@ std::optional<unsigned int> ZipDataSubStream::findDescriptor() const
 
 void ZipDataSubStream::search()
 {
-    std::optional<unsigned int> found;
-    if (signature_.empty()) {
-        found = findDescriptor();
-    } else {
-        auto const* const from = window_.data() + start_;
-        if (void const* const at = memmem(from, end_ - start_, signature_.data(), signature_.size()))
-            found = static_cast<unsigned char const*>(at) - window_.data();
-    }
+    std::optional<unsigned int> const found = findDescriptor();
     endFound_ = found.has_value();
     safe_ = found ? *found : parentEnded_ ? end_ : end_ - lookAhead;
 }

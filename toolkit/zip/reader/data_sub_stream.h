@@ -1,5 +1,5 @@
-// The data of an item whose length nobody knows beforehand: they end where a fitting data descriptor stands, or a given
-// signature. The parent then stands there. It must be able to step back by a window.
+// The data of an item whose length nobody knows beforehand: they end where a fitting data descriptor stands. The parent
+// then stands there. It must be able to step back by a window.
 
 #pragma once
 
@@ -7,17 +7,15 @@
 
 #include <array>
 #include <optional>
-#include <string>
 
 class ZipDataSubStream : public FilteredStream {
 public:
-    // zip64: the descriptor has 8-byte sizes.
-    static ZuPtr<ZipDataSubStream> create(ZuStream* parent, bool zip64);
-    // 1 to 24 bytes.
-    static ZuPtr<ZipDataSubStream> create(ZuStream* parent, unsigned char const* signature, unsigned int length);
+    // zip64: the descriptor has 8-byte sizes. Some writers leave it blank; that isn't believed of data which may well
+    // hold such bytes themselves.
+    static ZuPtr<ZipDataSubStream> create(ZuStream* parent, bool zip64, bool blankAllowed);
 
-    ZipDataSubStream(ZuStream* parent, bool zip64, std::string signature)
-        : FilteredStream(parent), zip64_(zip64), signature_(std::move(signature))
+    ZipDataSubStream(ZuStream* parent, bool zip64, bool blankAllowed)
+        : FilteredStream(parent), zip64_(zip64), blankAllowed_(blankAllowed)
     {
     }
 
@@ -38,7 +36,7 @@ private:
     void search();
     std::optional<unsigned int> findDescriptor() const;
     bool isDescriptor(unsigned int at, bool hasSignature) const;
-    bool isEmptyDescriptor(unsigned int at) const;
+    bool isBlankDescriptor(unsigned int at) const;
 
     std::array<unsigned char, windowSize> window_;
     unsigned int start_ = 0;
@@ -50,5 +48,5 @@ private:
     bool ended_ = false;
     unsigned long long delivered_ = 0;
     bool const zip64_;
-    std::string const signature_;
+    bool const blankAllowed_;
 };

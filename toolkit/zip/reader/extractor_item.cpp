@@ -64,10 +64,14 @@ ZuPtr<ZuStream> ZipExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     if (!sequential)
         item.skipLocalHeader(archive, true);
     ZuPtr<ZuStream> data;
-    if (sequential && (item.getGeneralFlags() & ZipGeneralFlag::descriptor))
-        data = ZipDataSubStream::create(archive, item.hasZip64Descriptor() || item.getCompressSize() == 0xFFFFFFFF);
-    else
+    if (sequential && (item.getGeneralFlags() & ZipGeneralFlag::descriptor)) {
+        bool const zip64 = item.hasZip64Descriptor() || item.getCompressSize() == 0xFFFFFFFF;
+        // Archives and disk images, stored as they are, hold headers behind zeros.
+        bool const isPlain = item.getCompressMethodID() == ZU_METHOD_STORE && !item.isEncrypted();
+        data = ZipDataSubStream::create(archive, zip64, !isPlain);
+    } else {
         data = SubStream::create(archive, item.getCompressSize());
+    }
 
     ZuPtr<ZuStream> source = data, decrypting;
     if (!(flags & raw)) {

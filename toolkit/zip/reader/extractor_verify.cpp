@@ -44,16 +44,15 @@ unsigned long long ZipExtractArchive::extractVerify(ZuArchiveContext* context, Z
     ZuStream* const stored = itemStream ? itemStream->getSecondHeldStream() : nullptr;
     ZuPtr<ZuStream> const out =
         itemStream ? translateLineEnds(target, *item, itemStream->getExtractFlags()) : ZuPtr<ZuStream>(target);
-    ZuPtr<HashStream> const hashes = HashStream::create(session_, out, ZU_HASH_NONE);
-    if (item->isCRC32Valid())
-        hashes->createHash(ZU_HASH_CRC32);
+    ZuPtr<HashStream> const hashes = HashStream::create(session_, out, ZU_HASH_CRC32);
 
     // Without a directory nobody knows the size of what a descriptor follows.
     bool const sequential = archiveFlags_ & ZuArchiveFlag::sequential;
     bool const open = item->getGeneralFlags() & ZipGeneralFlag::descriptor;
     bool const masked = (item->getGeneralFlags() & ZipGeneralFlag::masked) && item->getCompressSize() != 0;
     bool const noSize = item->getSize() == 0 && item->getCompressMethodID() != ZU_METHOD_STORE;
-    bool const toTheEnd = (open && (sequential || noSize)) || (masked && noSize);
+    // Where no checksum tells whether the size is right, the length of the data does.
+    bool const toTheEnd = (open && (sequential || noSize)) || (masked && noSize) || !item->isCRC32Valid();
     unsigned long long written = 0;
     try {
         if (source)
@@ -69,21 +68,24 @@ unsigned long long ZipExtractArchive::extractVerify(ZuArchiveContext* context, Z
     if (out)
         out->close();
     if (ArchiveContext* const own = ownContext(context))
-        reportChecks(*own, *item, hashes, archive, stored);
+        reportChecks(*own, *item, hashes, written, archive, stored);
     return written;
 }
 
 void ZipExtractArchive::reportChecks(ArchiveContext& context, ZipArchiveItem& item, HashStream* hashes,
-                                     ZuStream* archiveStream, ZuStream* decryptStream)
+                                     unsigned long long size, ZuStream* archiveStream, ZuStream* decryptStream)
 {
     unsigned int result = 0;
     if (auto* const winZip = interfaceOf<WinZipDecryptStream>(decryptStream))
         result = winZip->getAuthenticationStatus();
-    bool const follows = item.getCheckSum() == 0 && (item.getGeneralFlags() & ZipGeneralFlag::descriptor) &&
-                         (archiveFlags_ & ZuArchiveFlag::sequential);
+    // The header may hold something else meanwhile: with traditional encryption some writers put the time there.
+    bool const follows =
+        (item.getGeneralFlags() & ZipGeneralFlag::descriptor) && (archiveFlags_ & ZuArchiveFlag::sequential);
     if (follows && archiveStream && item.readDataDescriptor(archiveStream, item.hasZip64Descriptor()) == 0)
         result = ZuStatus::missingData;
-    if (result == 0 && item.isCRC32Valid() && hashes->getCheckSum(ZU_HASH_CRC32) != item.getCheckSum())
+    bool const isWhole =
+        item.isCRC32Valid() ? hashes->getCheckSum(ZU_HASH_CRC32) == item.getCheckSum() : size == item.getSize();
+    if (result == 0 && !isWhole)
         result = ZuStatus::wrongCheckValue;
     context.notifyProgressResult(this, &item, ZU_PROGRESS_CHECK_SUM, nullptr, result);
     if (auto* const keyed = dynamic_cast<TransformStreamWithHash*>(decryptStream))

@@ -92,8 +92,8 @@ private:
     void openInnerArchive(ZuArchiveContext* context);
 
     // extractor_verify.cpp
-    void reportChecks(ArchiveContext& context, ZipArchiveItem& item, HashStream* hashes, ZuStream* archiveStream,
-                      ZuStream* decryptStream);
+    void reportChecks(ArchiveContext& context, ZipArchiveItem& item, HashStream* hashes, unsigned long long size,
+                      ZuStream* archiveStream, ZuStream* decryptStream);
 
     // extractor_sequential.cpp
     enum class Walk { extracted, passed, stopped, truncated };

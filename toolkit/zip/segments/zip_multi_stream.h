@@ -1,5 +1,5 @@
-// A ZIP archive in several files. Split archives lie in one folder: name.z01, name.z02 and so on, name.zip last; spanned
-// ones have a removable volume for each segment.
+// A ZIP archive in several files. Split archives lie in one folder: name.z01, name.z02 and so on, name.zip last;
+// spanned ones have a removable volume for each segment.
 
 #pragma once
 
@@ -19,8 +19,8 @@ public:
 
     // stat is what the finished files get.
     static ZuPtr<ZipMultiStream> create(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat,
-                                        unsigned long long segmentSize, unsigned short flags,
-                                        ZuArchiveRootFolder* root, ZuArchiveOptions* options);
+                                        unsigned long long segmentSize, unsigned short flags, ZuArchiveRootFolder* root,
+                                        ZuArchiveOptions* options);
     ZipMultiStream(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat, unsigned long long segmentSize,
                    unsigned short flags, ZuArchiveRootFolder* root, ZuArchiveOptions* options);
 
@@ -57,7 +57,6 @@ private:
     bool isLast(unsigned int segment) const;
     // Asks the listener for the folder of a segment; false when it gives up. Without a listener 102.
     bool askForFolder(unsigned int segment, unsigned int mode);
-    ZuString volumeLabel() const;
 
     ZuString folder_;
     ZuString name_;

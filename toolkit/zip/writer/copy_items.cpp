@@ -10,7 +10,7 @@ constexpr unsigned int decodedData = ZipExtractFlag::decrypt | ZipExtractFlag::d
 constexpr unsigned short keepCompressed = 0x0100;
 constexpr unsigned short noLocalFields = 0x8000;
 
-// In traditional encryption the item's flags say against what the password is checked, so a descriptor stays with it.
+// Traditionally encrypted data keep theirs: its flag says against what the password is checked.
 void writeDescriptor(ZuStream* stream, ZipArchiveItem& item)
 {
     constexpr unsigned long long limit32 = 0xFFFFFFFF;
@@ -139,6 +139,8 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
     ZipArchiveItem& item = *data.item;
     if (item.getSize() == 0 && item.getCompressSize() == 0)
         item.setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
+    if (item.isCheckedByDate())
+        item.takeHeaderDate(*sourceItem);
     ZuPtr<ZuStream> const stored = source->extractStream(data.context, sourceItem, rawData);
     if (!stored)
         throw ZuException(ZuStatus::missingData);
@@ -187,6 +189,8 @@ void ZipCreateArchive::encryptAgain(ZuExtractArchive* source, ZipArchiveItem* so
     if (data.item->isStrongEncrypted())
         target = data.encryptStream = getStrongEncryptStream(target, data);
     ZuPtr<ZuStream> const compressed = source->extractStream(data.context, sourceItem, ZipExtractFlag::decrypt);
+    if (!compressed)
+        throw ZuException(ZuStatus::missingData);
     unsigned long long size = 0;
     compressed->copyTo(target, zuCopyAll, nullptr, &size);
     if (data.encryptStream)

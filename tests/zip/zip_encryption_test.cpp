@@ -1,0 +1,79 @@
+#include "archive/session/session.h"
+#include "helpers/test_stream.h"
+#include "zip/crypto/transform_stream_with_hash.h"
+#include "zip/zip_fixture.h"
+
+#include <Brimcore/crypto/crypto_method.h>
+
+#include <cstring>
+
+namespace {
+
+class Inversion : public ZuCounted<ZuDataTransform> {
+public:
+    void* getInterface(unsigned int) override { return nullptr; }
+    unsigned int capabilities() const override { return 0; }
+    unsigned int inputBlockSize() const override { return 1; }
+    unsigned int outputBlockSize() const override { return 1; }
+    unsigned int transform(void const* in, unsigned int size, void* out, unsigned int, bool) override
+    {
+        auto const* const from = static_cast<unsigned char const*>(in);
+        std::transform(from, from + size, static_cast<unsigned char*>(out), [](unsigned char c) { return ~c; });
+        return size;
+    }
+};
+
+} // namespace
+
+// Such archives come from other writers: a key for the directory that also authenticates what it encrypts.
+TEST_F(ZipTest, AuthenticatedItemsAreWrittenAndRead)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext({});
+    ZuPtr<ZuCryptoMethod> const method = interfaceOf<Session>(static_cast<ZuSession*>(session))->createMethod();
+    method->init(ZuEncryptFlag::password | ZuEncryptFlag::authenticated, ZU_ENCRYPT_AES_256, 256);
+    ASSERT_EQ(method->deriveKey(password, std::strlen(password)), 0U);
+    context->setObject(ContextObject::centralMethod, method);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    Files files;
+    for (std::size_t const size : {0, 1, 15, 16, 17, 65'535, 65'536, 65'537, 1'500'000})
+        files["noise" + std::to_string(size)] = incompressible(size);
+    for (auto const& [name, content] : files)
+        add(context, writer, wideFromNative(name), content, itemOptions());
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
+
+    // A byte of the largest item, which is stored as it is.
+    std::string damaged = readFile(archive);
+    damaged[damaged.size() / 2] ^= 1;
+    writeFile(archive, damaged);
+    Files const found = readAll(newContext());
+    EXPECT_EQ(found.size(), files.size() - 1);
+    EXPECT_EQ(log->failures.size(), 1U);
+}
+
+TEST(TransformStreamWithHash, FindsTheCodeAtTheEndOfAnyStream)
+{
+    ZuPtr<ZuSession> const session = zuCreateSession(nullptr);
+    for (std::size_t const size : {0, 1, 37, 38, 39, 100'000}) {
+        SCOPED_TRACE(size);
+        std::string const data(size, 'x');
+        ZuPtr<TestStream> const stored = makeObject<TestStream>();
+        ZuPtr<ZuStream> const writer = TransformStreamWithHash::create(true, zuCreateHash(session, ZU_HASH_SHA256),
+                                                                       session, makeObject<Inversion>(), stored, 1000);
+        writer->write(data.data(), data.size());
+        writer->close();
+        EXPECT_EQ(stored->data.size(), size + 38);
+        for (bool const whole : {true, false}) {
+            stored->position = 0;
+            if (!whole)
+                stored->data[size / 2] ^= 1;
+            // It doesn't say how long it is.
+            ZuPtr<TransformStreamWithHash> const reader = TransformStreamWithHash::create(
+                false, zuCreateHash(session, ZU_HASH_SHA256), session, makeObject<Inversion>(), stored, 1000);
+            ZuPtr<TestStream> const read = makeObject<TestStream>();
+            reader->copyTo(read, zuCopyAll, nullptr, nullptr);
+            EXPECT_EQ(read->data == data, whole || size == 0);
+            EXPECT_EQ(reader->isValid(), whole);
+        }
+    }
+}
