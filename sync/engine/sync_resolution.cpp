@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <array>
-#include <ranges>
 #include <utility>
 
 namespace Daxel {
@@ -59,9 +58,10 @@ public:
     // A folder stays as long as anything in it has changed. What was deleted from it has gone one by one since.
     void removeEmptiedFolders()
     {
-        std::vector<KeptFolder> const folders = std::move(keptFolders_);
-        for (KeptFolder const& kept : folders | std::views::reverse)
+        for (std::vector<KeptFolder> folders = std::move(keptFolders_); !folders.empty(); folders.pop_back()) {
+            KeptFolder const& kept = folders.back();
             carryOver(*kept.from, kept.deletion, *kept.to);
+        }
     }
 
 private:
@@ -211,7 +211,9 @@ void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
             SYNCPAIR_ERROR("Unknown exception in resolveSync: %s", error.what());
         }
     };
-    for (auto const& [key, change] : tree1.changes) {
+    for (auto const& record : tree1.changes) {
+        std::wstring const& key = record.first;
+        SyncObject const& change = record.second;
         boost::this_thread::interruption_point();
         if (++number % 25 == 0)
             Clock::sleep(std::chrono::milliseconds(1));

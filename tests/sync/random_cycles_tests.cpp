@@ -16,7 +16,7 @@ class RandomRun {
 public:
     // Watched, it logs all that the engine does, between the events of the story.
     RandomRun(unsigned seed, bool isReal, bool isWatched)
-        : containers_(isReal ? realContainers(folder_ / "device") : standInContainers(seed)),
+        : isReal_(isReal), containers_(isReal ? realContainers(folder_ / "device") : standInContainers(seed)),
           users_(seed, inside_, outside_, *containers_),
           logLevel_(isWatched ? log4cplus::DEBUG_LOG_LEVEL : log4cplus::OFF_LOG_LEVEL)
     {
@@ -94,6 +94,7 @@ private:
     {
         try {
             runCycle();
+            ++users_.cycles;
         } catch (Killed const&) {
             users_.note("killed");
             start();
@@ -117,6 +118,15 @@ private:
         pair_->syncEnd();
     }
 
+    // A real container is read later than the stand-in: a change that a copy has caught in passing may meet the next
+    // one in the same second, and then both versions are kept, under names that differ.
+    bool mayDiffer(RandomUsers::Tree const& tree) const
+    {
+        return users_.isKilled || (isReal_ && std::ranges::any_of(tree, [](auto const& item) {
+                                       return item.first.ends_with(".daxel_conflict");
+                                   }));
+    }
+
     void disturb(int most)
     {
         if (!isQuiet_)
@@ -131,7 +141,7 @@ private:
             for (auto const& [where, tree] : {std::pair("plain", &plain), {"encrypted", &encrypted}})
                 if (std::ranges::none_of(*tree, [&](auto const& item) { return item.second == saved; }))
                     text += saved + " is lost in the " + where + " tree\n";
-        if (plain != encrypted && !users_.isKilled)
+        if (plain != encrypted && !mayDiffer(plain))
             text += "the trees differ:\n";
         if (!pair_->ok)
             text += "the pair has given up\n";
@@ -144,6 +154,7 @@ private:
 
     TemporaryFolder const folder_{"/dev/shm"};
     fs::path const inside_ = folder_ / "in", outside_ = folder_ / "out", state_ = folder_ / "state";
+    bool const isReal_;
     std::unique_ptr<RandomContainers> const containers_;
     RandomUsers users_;
     log4cplus::LogLevel const logLevel_;

@@ -145,7 +145,9 @@ void RandomUsers::move(View& view)
     note((view.side == user ? "user moves " : "device moves ") + from + " to " + to);
     fs::rename(pathOf(view.side, from), pathOf(view.side, to));
     sign(view.side, to);
-    forEachIn(view.own, from, [&](auto const& item) { lastHand_[to + item.first.substr(from.size())] = view.side; });
+    forEachIn(view.own, from, [&](auto const& item) {
+        lastHand_[to + item.first.substr(from.size())] = {view.side, cycles};
+    });
 }
 
 fs::path RandomUsers::pathOf(Side side, std::string const& name) const
@@ -180,7 +182,11 @@ bool RandomUsers::mayTouch(View const& view, std::string const& name) const
     bool isOurs = true;
     forEachIn(view.own, name, [&](auto const& item) {
         auto const other = view.other.find(item.first);
-        bool const isSettled = other != view.other.end() && other->second == item.second;
+        bool isSettled = other != view.other.end() && other->second == item.second;
+        // Whether a folder is the old one or was made anew can't be seen.
+        auto const hand = lastHand_.find(item.first);
+        if (isFolder(item.first) && hand != lastHand_.end() && hand->second.cycle + 2 > cycles)
+            isSettled = false;
         isOurs = isOurs && (isSettled || isLeftBy(view.side, item.first));
     });
     return isOurs;
@@ -204,7 +210,7 @@ bool RandomUsers::isFree(View const& view, std::string const& name, bool isNewTe
 bool RandomUsers::isLeftBy(Side side, std::string const& name) const
 {
     auto const hand = lastHand_.find(name);
-    return hand != lastHand_.end() && hand->second == side;
+    return hand != lastHand_.end() && hand->second.side == side;
 }
 
 bool RandomUsers::isKnown(Side side, std::string const& name) const
@@ -223,7 +229,7 @@ void RandomUsers::touch(View const& view, std::string const& name)
         if (!isFolder(item.first) && !isLeftBy(view.side, item.first) &&
             ::stat(pathOf(view.side, item.first).c_str(), &status) == 0)
             now = std::max(now, status.st_mtime + 1);
-        lastHand_[item.first] = view.side;
+        lastHand_[item.first] = {view.side, cycles};
     });
 }
 
@@ -247,7 +253,7 @@ void RandomUsers::write(Side side, std::string const& name)
 void RandomUsers::sign(Side side, std::string name)
 {
     for (; !name.empty(); name = parentOf(name))
-        lastHand_[name] = side;
+        lastHand_[name] = {side, cycles};
 }
 
 } // namespace Daxel

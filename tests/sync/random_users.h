@@ -49,8 +49,15 @@ public:
     std::time_t now = 1'600'000'000;
     // The file that the engine is copying right now: it will know that name in a moment.
     std::filesystem::path copied;
+    // How often the engine has been through.
+    int cycles = 0;
 
 private:
+    struct Hand {
+        Side side;
+        int cycle;
+    };
+
     struct View {
         Side side;
         Tree own, other;
@@ -78,7 +85,7 @@ private:
     std::filesystem::path const roots_[2];
     RandomContainers& containers_;
     std::set<std::string> ledger_;
-    std::map<std::string, Side> lastHand_; // who last did something to this name
+    std::map<std::string, Hand> lastHand_; // on this name
     int saves_ = 0;
     int names_ = 0;
     std::string story_;
