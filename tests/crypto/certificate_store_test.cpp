@@ -180,7 +180,10 @@ TEST_F(CertificateStores, KeepTheUsersIdentities)
     EXPECT_TRUE(store->add(old.object(true), StoreDisposition::replace, &added));
     EXPECT_EQ(namesIn(store->getIterator(0)), "me* ");
     EXPECT_EQ(namesIn(CertStoreApple::create(session, 1, nullptr)->getIterator(0)), "me* ");
-    EXPECT_EQ(namesIn(CertStoreApple::create(session, 2, nullptr)->getIterator(0)), "me ");
+    auto const addressBook = CertStoreApple::create(session, 2, nullptr);
+    EXPECT_EQ(namesIn(addressBook->getIterator(0)), "me ");
+    EXPECT_TRUE(addressBook->remove(old.object(), 0));
+    EXPECT_EQ(KeyFolder::identities(session).size(), 1) << "who tidies up the address book keeps his own key";
 
     // Neither must a successor that can't be stored, because nobody gives a passphrase.
     TestCertificate successor = makeCertificate({.subject = {{NID_commonName, "me"}}, .serial = 77});

@@ -155,11 +155,14 @@ TEST(Certificate, IsTrustedWhenOpensslSaysSo)
     EXPECT_EQ(leaf.object()->check(0, nullptr), ZuCertificateFault::validityNotNested);
     ZuDate late = std::time(nullptr) + 70 * 86400L;
     EXPECT_TRUE(leaf.object()->checkEx(0, &late, nullptr) & ZuCertificateFault::outsideValidity);
+    // Devices without a clock make certificates that begin with Unix time.
+    TestCertificate const old = makeCertificate({.subject = {{NID_commonName, "old"}}, .from = -25'000});
+    EXPECT_EQ(old.object()->check(0, nullptr) & ZuCertificateFault::outsideValidity, 0);
 
     ZuPtr<ZuCertificate> const issuer = leaf.object()->getIssuer();
     EXPECT_TRUE(between.object()->isEqual(issuer));
     EXPECT_FALSE(foreign.object()->getIssuer());
-    KeyFolder::remove(between.certificate.get());
+    KeyFolder::remove(between.certificate.get(), false);
     EXPECT_EQ(leaf.object()->check(0, nullptr) & ZuCertificateFault::notTrusted, ZuCertificateFault::notTrusted);
 }
 
@@ -259,7 +262,17 @@ TEST(KeyFolder, KeepsIdentitiesUnderTheirPassphrase)
     found[0].key->lock();
     EXPECT_FALSE(found[0].key->unlock());
 
-    EXPECT_TRUE(KeyFolder::remove(made.certificate.get()));
+    // As if the process had been killed before the certificate was written, or before its key was removed.
+    for (auto const& file : std::filesystem::directory_iterator(folder / "data/brimcore/keys")) {
+        if (file.path().extension() == ".crt")
+            std::filesystem::remove(file);
+    }
+    session->passphrases = {"new"};
+    EXPECT_TRUE(KeyFolder::add(made.certificate.get(), &key, session));
+    session->passphrases = {"new"};
+    EXPECT_TRUE(KeyFolder::identities(session).at(0).key->unlock());
+
+    EXPECT_TRUE(KeyFolder::remove(made.certificate.get(), true));
     EXPECT_TRUE(std::filesystem::is_empty(folder / "data/brimcore/keys"));
 }
 

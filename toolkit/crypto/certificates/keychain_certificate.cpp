@@ -94,7 +94,7 @@ bool X509CertApple::addMeToKeychain(ZuSession* session)
     return KeyFolder::add(&certificate(), key_.get(), session);
 }
 
-void X509CertApple::removeMeFromKeychain()
+void X509CertApple::removeMeFromKeychain(bool withKey)
 {
-    KeyFolder::remove(&certificate());
+    KeyFolder::remove(&certificate(), withKey);
 }

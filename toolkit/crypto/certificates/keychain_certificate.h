@@ -34,7 +34,7 @@ public:
     // Into the key folder and out of it. A private key only gets there with a passphrase, which the session's listener
     // gives; without one nothing is written, and the answer is false.
     bool addMeToKeychain(ZuSession* session);
-    void removeMeFromKeychain();
+    void removeMeFromKeychain(bool withKey);
 
     // keychain_certificate_trust.cpp
     unsigned int checkEx(unsigned int flags, ZuDate* date, unsigned int* info) override;

@@ -184,18 +184,23 @@ bool KeyFolder::add(X509* certificate, PrivateKey* key, ZuSession* session)
     std::error_code error;
     if (!makeFolder())
         return false;
-    // The key first: an identity is there once its certificate is.
-    if (key && !fs::exists(keyFile, error) && !storeKey(keyFile, *key, ownerOf(certificate), session))
+    bool const isThere = fs::exists(certificateFile, error);
+    // The key first: an identity is there once its certificate is. A key without one is left from an attempt that was
+    // broken off, perhaps because its passphrase was mistyped.
+    if (key && (!isThere || !fs::exists(keyFile, error)) && !storeKey(keyFile, *key, ownerOf(certificate), session))
         return false;
-    return fs::exists(certificateFile, error) || writeFile(certificateFile, encodeCertificate(certificate).span());
+    return isThere || writeFile(certificateFile, encodeCertificate(certificate).span());
 }
 
-bool KeyFolder::remove(X509* certificate)
+bool KeyFolder::remove(X509* certificate, bool withKey)
 {
     fs::path const file = fileOf(certificate);
+    fs::path const keyFile = withExtension(file, keyExtension);
     std::error_code error;
+    if (!withKey && fs::exists(keyFile, error))
+        return false;
     fs::remove(withExtension(file, certificateExtension), error);
     if (!error)
-        fs::remove(withExtension(file, keyExtension), error);
+        fs::remove(keyFile, error);
     return !error;
 }

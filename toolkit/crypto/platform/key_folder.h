@@ -22,6 +22,7 @@ std::vector<X509Ptr> certificates();
 // Both answer whether the folder now is as asked. The passphrase for a key comes from the session's listener; without
 // one the key isn't written, and the answer is false.
 bool add(X509* certificate, PrivateKey* key, ZuSession* session);
-bool remove(X509* certificate);
+// Without the key, the certificate of an identity stays too: it can't be made from the key again.
+bool remove(X509* certificate, bool withKey);
 
 } // namespace KeyFolder

@@ -108,7 +108,7 @@ ZuPtr<ZuCertificate> CertStoreApple::add(ZuCertificate* certificate, unsigned in
         auto* const oldKept = interfaceOf<X509CertApple>(static_cast<ZuCertificate*>(old));
         memory_->removeCertificate(old);
         if (oldKept && !isSameCertificate(oldKept, kept))
-            oldKept->removeMeFromKeychain();
+            oldKept->removeMeFromKeychain(identities_);
     }
     memory_->add(kept, addUnseen, added);
     return kept;
@@ -128,7 +128,7 @@ bool CertStoreApple::remove(ZuCertificate* certificate, unsigned int)
     memory_->removeCertificate(certificate);
     auto* const kept = interfaceOf<X509CertApple>(certificate);
     if (kept)
-        kept->removeMeFromKeychain();
+        kept->removeMeFromKeychain(identities_);
     return kept;
 }
 
