@@ -1,0 +1,239 @@
+// Keeps a plain folder and its encrypted counterpart in step until it's interrupted: sync_folders [INSIDE OUTSIDE]
+//
+// The first interrupt lets the running cycle end, the second ends the program at once.
+
+#include <daxsync.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <clocale>
+#include <csignal>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include <fcntl.h>
+#include <sys/random.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::sig_atomic_t volatile isInterrupted = 0;
+
+void waitSeconds(int seconds)
+{
+    for (; seconds > 0 && !isInterrupted; --seconds)
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+}
+
+// What this program keeps for itself: one key for all pairs of the user, and a folder for each pair. It mustn't lie in
+// a folder that is synchronised.
+struct Home {
+    fs::path const folder = [] {
+        char const* const state = std::getenv("XDG_STATE_HOME");
+        char const* const home = std::getenv("HOME");
+        if (!(state && *state) && !home)
+            throw std::runtime_error("Neither XDG_STATE_HOME nor HOME is set");
+        return (state && *state ? fs::path(state) : fs::path(home) / ".local/state") / "daxsync";
+    }();
+    fs::path const keyFile = folder / "asset_key";
+    fs::path const pairs = folder / "pairs";
+};
+
+bool liesIn(fs::path const& folder, fs::path const& path)
+{
+    return std::ranges::mismatch(folder, path).in1 == folder.end();
+}
+
+// The name tells the user which pair it is, the number keeps pairs of equal names apart.
+std::string pairName(fs::path const& inside, fs::path const& outside)
+{
+    std::uint64_t number = 0xcbf29ce484222325;
+    for (unsigned char const byte : inside.native() + '\n' + outside.native())
+        number = (number ^ byte) * 0x100000001b3;
+    char digits[17];
+    std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(number));
+    return inside.filename().native() + '-' + digits;
+}
+
+void sync(int descriptor, fs::path const& path)
+{
+    if (descriptor < 0 || fsync(descriptor) != 0 || close(descriptor) != 0)
+        throw std::runtime_error("Could not write " + path.native());
+}
+
+// Without the key no container opens again. So it is on the disk, whole, before the first one is made.
+void makeKey(fs::path const& keyFile)
+{
+    unsigned char bytes[32];
+    if (getentropy(bytes, sizeof bytes) != 0)
+        throw std::runtime_error("No random bytes");
+    std::string key;
+    for (unsigned char const byte : bytes) {
+        key += "0123456789abcdef"[byte >> 4];
+        key += "0123456789abcdef"[byte & 15];
+    }
+    std::string unfinished = keyFile.native() + ".XXXXXX";
+    int const descriptor = mkstemp(unfinished.data()); // mode 0600
+    if (write(descriptor, key.data(), key.size()) != static_cast<ssize_t>(key.size()))
+        throw std::runtime_error("Could not write " + unfinished);
+    sync(descriptor, unfinished);
+    // Another instance may have made one meanwhile; then that one counts.
+    if (link(unfinished.c_str(), keyFile.c_str()) != 0 && errno != EEXIST)
+        throw std::runtime_error("Could not write " + keyFile.native());
+    fs::remove(unfinished);
+    sync(open(keyFile.parent_path().c_str(), O_RDONLY | O_DIRECTORY), keyFile);
+}
+
+std::string readKey(Home const& home)
+{
+    if (!fs::exists(home.keyFile)) {
+        if (fs::exists(home.pairs) && !fs::is_empty(home.pairs))
+            throw std::runtime_error("The key " + home.keyFile.native() +
+                                     " is gone. A new one would open none of your containers: bring the old one back.");
+        makeKey(home.keyFile);
+    }
+    std::string key;
+    std::ifstream(home.keyFile) >> key;
+    if (key.size() != 64)
+        throw std::runtime_error("The key " + home.keyFile.native() + " is damaged.");
+    return key;
+}
+
+struct Pair {
+    fs::path inside, outside, state;
+    std::string key;
+
+    using Handle = std::unique_ptr<daxsync_pair, decltype(&daxsync_delete)>;
+
+    Handle start() const
+    {
+        daxsync_pair* handle = nullptr;
+        daxsync_init(&handle);
+        if (!handle)
+            throw std::runtime_error("Out of memory");
+        Handle pair(handle, daxsync_delete);
+        daxsync_set_log_folder(handle, state.c_str());
+        daxsync_set_state_path(handle, state.c_str());
+        daxsync_set_temp_folder(handle, (state / "temp").c_str());
+        daxsync_set_source_folder(handle, inside.c_str());
+        daxsync_set_dest_folder(handle, outside.c_str());
+        daxsync_set_assetkey(handle, "me", 1, key.c_str(), nullptr);
+        daxsync_init_state(handle);
+        return pair;
+    }
+};
+
+// The text of the next notification; empty after the last. A host of your own has a JSON library for that.
+std::string takeMessage(std::wstring_view& json)
+{
+    constexpr std::wstring_view start = L"\"message\":\"";
+    std::string message;
+    std::size_t const at = json.find(start);
+    if (at == json.npos)
+        return message;
+    for (json.remove_prefix(at + start.size()); json.front() != L'"'; json.remove_prefix(1)) {
+        if (json.front() == L'\\')
+            json.remove_prefix(1);
+        char bytes[MB_LEN_MAX];
+        int const length = std::wctomb(bytes, json.front());
+        message += length > 0 ? std::string(bytes, length) : "?";
+    }
+    return message;
+}
+
+void printNotifications(daxsync_pair* pair)
+{
+    wchar_t* text = nullptr;
+    int const length = daxsync_get_notifications_JSON(pair, &text);
+    std::wstring_view json(text, length);
+    for (std::string message = takeMessage(json); !message.empty(); message = takeMessage(json))
+        std::cout << message << std::endl;
+    freeme(text);
+    daxsync_clear_notifications(pair);
+}
+
+void keepInStep(Pair const& folders)
+{
+    while (!isInterrupted) {
+        Pair::Handle const pair = folders.start();
+        while (!isInterrupted && daxsync_ok(pair.get())) {
+            daxsync_sync_cycle(pair.get());
+            printNotifications(pair.get());
+            if (daxsync_ok(pair.get()))
+                waitSeconds(daxsync_default_sleep_tell(pair.get()));
+        }
+        if (isInterrupted)
+            break;
+        // It never answers 1 again, so a new pair has to look whether things are better.
+        std::cout << "One of the folders can't be read, or another, empty one is in its place: is a disk missing?\n"
+                     "Nothing is copied or deleted meanwhile; I look again every minute. If the folder is meant to be\n"
+                     "empty, stop me and remove "
+                  << folders.state << " to start afresh." << std::endl;
+        waitSeconds(60);
+    }
+}
+
+Pair prepare(fs::path inside, fs::path outside)
+{
+    Home const home;
+    for (fs::path* const folder : {&inside, &outside}) {
+        *folder = fs::weakly_canonical(fs::absolute(*folder));
+        if (!folder->has_filename()) // it was given with a slash at the end
+            *folder = folder->parent_path();
+    }
+    for (fs::path const& folder : {inside, outside})
+        if (liesIn(folder, fs::weakly_canonical(home.folder)))
+            throw std::runtime_error("The key is kept in " + home.folder.native() + ", which lies in " +
+                                     folder.native() + ". Set XDG_STATE_HOME to a folder outside of it.");
+    fs::create_directories(home.folder);
+    std::string const key = readKey(home);
+
+    fs::path const state = home.pairs / pairName(inside, outside);
+    // Later on, a missing folder may be an unmounted disk.
+    if (!fs::exists(state)) {
+        fs::create_directories(inside);
+        fs::create_directories(outside);
+        fs::create_directories(state);
+    }
+    std::cout << "Plain files:     " << inside.native() << "\nContainers:      " << outside.native()
+              << "\nKey, keep it:    " << home.keyFile.native() << "\nState and log:   " << state.native() << std::endl;
+    return {inside, outside, state, key};
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    if (argc != 1 && argc != 3) {
+        std::cerr << "Usage: sync_folders [INSIDE OUTSIDE]\n";
+        return 2;
+    }
+    std::setlocale(LC_CTYPE, "C.UTF-8");
+    struct sigaction interrupt {};
+    interrupt.sa_handler = [](int) { isInterrupted = 1; };
+    interrupt.sa_flags = SA_RESETHAND;
+    sigaction(SIGINT, &interrupt, nullptr);
+    sigaction(SIGTERM, &interrupt, nullptr);
+    try {
+        Pair const folders = argc == 3 ? prepare(argv[1], argv[2]) : prepare("plain", "encrypted");
+        if (argc == 1)
+            std::cout << "\nPut a file into " << folders.inside.native() << " and look at the other folder.\n"
+                      << std::endl;
+        keepInStep(folders);
+    } catch (std::exception const& error) {
+        std::cerr << error.what() << '\n';
+        return 1;
+    }
+}

@@ -1,0 +1,84 @@
+/* Keeps a folder of plain files and a folder of their encrypted containers in step, in both directions.
+ *
+ * A host makes a pair with daxsync_init, sets its folders and keys, calls daxsync_init_state once, and then runs cycles
+ * until it ends the pair with daxsync_delete. examples/sync_folders.cpp shows all of it.
+ *
+ * Paths are in the file system's own encoding. A pair belongs to one thread at a time. No function but
+ * daxsync_change_assetkey reports failures by its result: they stand in the notifications and in the log. */
+
+#pragma once
+
+#include <Brimcore/export.h>
+
+#include "container/key_not_found_callback.h"
+
+#include <stddef.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct daxsync_pair daxsync_pair;
+
+/* Leaves the pointer alone when there isn't enough memory. */
+BRIMCORE_API void daxsync_init(daxsync_pair** out);
+/* A null pointer is fine here, and only here. */
+BRIMCORE_API void daxsync_delete(daxsync_pair* pair);
+
+/* Where the pair remembers both folders between two runs: one folder for each pair, outside of the two. */
+BRIMCORE_API void daxsync_set_state_path(daxsync_pair* pair, char const* folder);
+/* The plain files. */
+BRIMCORE_API void daxsync_set_source_folder(daxsync_pair* pair, char const* folder);
+/* Their containers. Neither of the two folders may lie in the other. */
+BRIMCORE_API void daxsync_set_dest_folder(daxsync_pair* pair, char const* folder);
+/* Plain copies lie here for a moment. */
+BRIMCORE_API void daxsync_set_temp_folder(daxsync_pair* pair, char const* folder);
+/* The log goes to "syncpair.log" in this folder if it is there, else to the console. It's one log for all pairs. */
+BRIMCORE_API void daxsync_set_log_folder(daxsync_pair* pair, char const* folder);
+/* 0 stores the files in their containers, anything else deflates them. */
+BRIMCORE_API void daxsync_set_compression_flag(daxsync_pair* pair, int flag);
+
+/* A key protects the files below insidePath, or all others when that is null. A file gets the key with the highest
+ * sequence. Key texts are 64 hexadecimal digits, 43 or 44 characters of Base64, or a passphrase. */
+BRIMCORE_API void daxsync_set_assetkey(daxsync_pair* pair, char const* assetId, int sequence, char const* key,
+                                       char const* insidePath);
+BRIMCORE_API void daxsync_remove_assetkey(daxsync_pair* pair, char const* assetId, int sequence,
+                                          char const* insidePath);
+BRIMCORE_API void daxsync_clear_assets(daxsync_pair* pair);
+/* Asked during a cycle for a key that is missing. */
+BRIMCORE_API void daxsync_cb_register_keynotfound(daxsync_pair* pair, KeyNotFoundCallback callback);
+/* Makes this the only key of all containers below an encrypted folder that open with a known one. Answers how many
+ * there were, or -1 when it can't be done. The key isn't known to the pair by that. */
+BRIMCORE_API int daxsync_change_assetkey(daxsync_pair* pair, char const* assetId, int sequence, char const* key,
+                                         char const* folder);
+
+/* Reads the state of the last run; without one, compares the two folders. */
+BRIMCORE_API void daxsync_init_state(daxsync_pair* pair);
+
+/* One cycle; or its steps, in this order. */
+BRIMCORE_API void daxsync_sync_cycle(daxsync_pair* pair);
+BRIMCORE_API void daxsync_scan_src_changes(daxsync_pair* pair);
+BRIMCORE_API void daxsync_scan_dest_changes(daxsync_pair* pair);
+BRIMCORE_API void daxsync_sync_changes(daxsync_pair* pair);
+BRIMCORE_API void daxsync_write_state(daxsync_pair* pair);
+BRIMCORE_API void daxsync_sync_end(daxsync_pair* pair);
+
+/* The pause between two cycles: the first makes it, the second only tells its seconds. */
+BRIMCORE_API void daxsync_default_sleep(daxsync_pair* pair);
+BRIMCORE_API int daxsync_default_sleep_tell(daxsync_pair* pair);
+
+/* 0 once a folder couldn't be read. From then on nothing is carried over: end the pair, and begin a new one when the
+ * folder is back. */
+BRIMCORE_API int daxsync_ok(daxsync_pair* pair);
+
+/* {"notifications":[{"type":"SYNC","message":"…"},…]}, with "ERROR" for failures. Answers the text's length; release it
+ * with freeme. The notifications stay until they are cleared. */
+BRIMCORE_API int daxsync_get_notifications_JSON(daxsync_pair* pair, wchar_t** out);
+BRIMCORE_API void daxsync_clear_notifications(daxsync_pair* pair);
+
+/* Releases what this library has allocated for the host. */
+BRIMCORE_API void freeme(void* memory);
+
+#ifdef __cplusplus
+}
+#endif

@@ -1,0 +1,61 @@
+#!/bin/bash
+# Two devices share a folder of containers: on one the example host runs, the other makes single cycles.
+# two_devices.sh SYNC_FOLDERS ONE_CYCLE
+set -eu
+sync_folders=$1 one_cycle=$2
+top=$(mktemp -d)
+cd "$top"
+export XDG_STATE_HOME=$top/state
+host=
+trap '[ -z "$host" ] || kill "$host" 2>/dev/null; rm -rf "$top"' EXIT
+
+fail() { echo "FAILED: $*"; cat log; exit 1; }
+until_true() {
+    for _ in $(seq 400); do
+        if eval "$1"; then return; fi
+        sleep 0.1
+    done
+    fail "$1"
+}
+start() { "$sync_folders" plain encrypted > log 2>&1 & host=$!; }
+stop() {
+    kill -INT "$host"
+    wait "$host" || fail "the host ended with $?"
+    host=
+}
+other_device() { "$one_cycle" other/state other/plain encrypted "$(cat state/daxsync/asset_key)" > /dev/null; }
+
+mkdir -p plain/Bücher encrypted other/plain other/state
+head -c 3000000 /dev/urandom > plain/Bücher/large
+: > plain/empty
+echo "with an odd name" > $'plain/a\\b "c" \xff'
+start
+until_true '[ -e encrypted/Bücher/large.daxel ] && [ $(ls encrypted | wc -l) = 3 ]'
+[ "$(stat -c %a state/daxsync/asset_key)" = 600 ] || fail "the key's mode"
+stop
+other_device
+diff -r -x .rid plain other/plain || fail "the other device got something else"
+
+# What happens while the host is away arrives when it's back; what happens later, in the next cycle.
+echo new > other/plain/Bücher/new
+rm other/plain/empty
+mv other/plain/Bücher/large other/plain/moved
+other_device
+start
+until_true '[ -e plain/Bücher/new ] && [ ! -e plain/empty ] && [ -e plain/moved ]'
+echo later > plain/later
+until_true '[ -e encrypted/later.daxel ]'
+stop
+diff -r -x .rid -x later plain other/plain || fail "the trees differ"
+
+# An unmounted disk deletes nothing, and a lost key isn't replaced.
+mv plain away
+start
+until_true 'grep -q "a disk missing" log'
+kill -INT "$host"; wait "$host" || :
+host=
+[ -e encrypted/moved.daxel ] && [ ! -e plain ] || fail "the containers went with the folder"
+mv away plain
+mv state/daxsync/asset_key lost
+! "$sync_folders" plain encrypted > log 2>&1 || fail "it ran without the key"
+[ ! -e state/daxsync/asset_key ] || fail "it made another key"
