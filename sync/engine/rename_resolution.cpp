@@ -41,6 +41,19 @@ public:
         }
     }
 
+    void hashNewFiles()
+    {
+        auto const [first, last] = pair_.renameHashDelIter(true, tree1_.folder);
+        if (first == last)
+            return;
+        for (auto const& [key, change] : tree1_.changes) {
+            auto const state = tree1_.states.find(change.fullPath);
+            bool const isKnown = state != tree1_.states.end() && !recordsFolder(state->second);
+            if (!change.deletion && !change.isFolder && !isKnown)
+                pair_.putRenameHashAdd(true, pair_.generateFileHash(change.fullPath), change.fullPath);
+        }
+    }
+
 private:
     void renameFolder(std::wstring const& deleted, std::wstring const& added)
     {
@@ -130,6 +143,7 @@ void SyncPair::resolveRename(Tree const& tree1, Tree const& tree2)
     SYNCPAIR_DEBUG("resolveRename() %s", nativeFromWide(tree1.folder).c_str());
     RenameResolution resolution(*this, tree1, tree2);
     resolution.run(false);
+    resolution.hashNewFiles();
     resolution.run(true);
     renameHashesClear(tree1.folder);
 }

@@ -9,6 +9,9 @@
 #include <boost/thread/thread.hpp>
 
 #include <deque>
+#include <string>
+#include <unordered_set>
+#include <vector>
 
 namespace Daxel {
 
@@ -98,23 +101,13 @@ private:
         bool const isKnown = state != tree_.states.end() && recordsFolder(state->second) == isFolder;
         if (isKnown && (isFolder || version.time.tv_sec <= recordedTime(state->second)))
             return;
-        if (isKnown)
-            ++found_.changed;
-        else
-            countAddition(path, isFolder);
+        SYNCPAIR_DEBUG("scanForUpdates() %s %s", isKnown ? "UPDATE" : "ADD", nativeFromWide(path).c_str());
+        // Files are hashed when the renames are resolved, and only if there is anything to compare them with.
+        if (isFolder)
+            pair_.putRenameHashAdd(false, pair_.generateFileHash(path), path);
+        ++(isFolder ? found_.foldersAdded : found_.changed);
         pair_.dirty = true;
         tree_.changes[key()] = change;
-    }
-
-    void countAddition(std::wstring const& path, bool isFolder)
-    {
-        std::wstring const hash = pair_.generateFileHash(path);
-        SYNCPAIR_DEBUG("scanForUpdates() ADD %s, %s", nativeFromWide(path).c_str(), nativeFromWide(hash).c_str());
-        pair_.putRenameHashAdd(!isFolder, hash, path);
-        if (isFolder)
-            ++found_.foldersAdded;
-        else if (!hash.empty())
-            ++found_.changed;
     }
 
     // The scan runs beside the user's work all day long.
@@ -140,6 +133,28 @@ private:
     int entries_ = 0;
     std::deque<std::wstring> folders_;
     SyncPair::ScanResult found_;
+};
+
+// Tells which items of a state list are in their place, with one look at the disk for each folder.
+class PresentItems {
+public:
+    // Paths have to come in ascending order. Sure only of a yes.
+    bool contain(std::wstring_view path, bool isFolder)
+    {
+        std::wstring_view const parent = path.substr(0, path.rfind(L'/'));
+        while (!folders_.empty() && !liesIn(folders_.back().path, parent))
+            folders_.pop_back();
+        if (folders_.empty() || folders_.back().path != parent)
+            folders_.push_back({std::wstring(parent), quickListing(nativeFromWide(parent))});
+        return folders_.back().names.contains(nativeFromWide(lastComponent(path)) + (isFolder ? "/" : ""));
+    }
+
+private:
+    struct Folder {
+        std::wstring path;
+        std::unordered_set<std::string> names;
+    };
+    std::vector<Folder> folders_; // each lies in the one before
 };
 
 class DeletionScan {
@@ -175,8 +190,12 @@ public:
 private:
     bool isDeleted(std::wstring const& path, bool isFolder)
     {
-        return tree_.lacks(path, isFolder) &&
-               !IgnoredFiles::isMetadata(nativeFromWide(lastComponent(path)), ItemKind::none);
+        bool const wentAlong = !deletedFolder_.empty() && liesIn(deletedFolder_, path);
+        if (!wentAlong && (present_.contain(path, isFolder) || !tree_.lacks(path, isFolder)))
+            return false;
+        if (!wentAlong && isFolder)
+            deletedFolder_ = path;
+        return !IgnoredFiles::isMetadata(nativeFromWide(lastComponent(path)), ItemKind::none);
     }
 
     void noteDeletion(std::wstring const& path, bool isFolder)
@@ -204,6 +223,8 @@ private:
     SyncPair& pair_;
     Tree const& tree_;
     int const pauseEvery_;
+    PresentItems present_;
+    std::wstring deletedFolder_; // the last one
     SyncList deletions_;
 };
 

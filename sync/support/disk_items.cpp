@@ -70,6 +70,18 @@ FolderListing::FolderListing(FolderListing const& parent, std::string const& nam
         fail("Could not list", folder_, errno);
 }
 
+std::unordered_set<std::string> quickListing(std::string const& folder)
+{
+    std::unordered_set<std::string> names;
+    if (std::unique_ptr<DIR, int (*)(DIR*)> const handle(opendir(folder.c_str()), closedir); handle) {
+        while (dirent const* const entry = readdir(handle.get())) {
+            if (entry->d_type == DT_REG || entry->d_type == DT_DIR)
+                names.insert(std::string(entry->d_name) + (entry->d_type == DT_DIR ? "/" : ""));
+        }
+    }
+    return names;
+}
+
 std::optional<FolderListing::Entry> FolderListing::next()
 {
     for (;;) {

@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 
 namespace Daxel {
 
@@ -52,5 +53,9 @@ private:
     std::string const folder_;
     std::unique_ptr<DIR, Closer> handle_;
 };
+
+// The names of the files in a folder, and those of its folders with a "/" at the end. Much faster than a question about
+// each; so what the folder itself can't tell is left out.
+std::unordered_set<std::string> quickListing(std::string const& folder);
 
 } // namespace Daxel

@@ -157,7 +157,7 @@ TEST_F(Cycle, KeepsBothVersionsOfTheSameSecond)
     std::string const suffix = "." + std::to_string(now) + ".daxel_conflict";
     Tree const plainSide = {{"a", "of the user"}, {"a" + suffix, "of the other device"}, {"b", "the same"}};
     EXPECT_EQ(plainTree(), plainSide);
-    EXPECT_EQ(contentOf(outside / ("a.daxel" + suffix + ".daxel")).substr(0, 0), "");
+    EXPECT_EQ(readFile(outside / ("a.daxel" + suffix + ".daxel")).substr(0, 0), "");
     EXPECT_EQ(container("a"), "of the other device");
     EXPECT_EQ(container("a.daxel" + suffix), "of the user");
     auto const before = std::pair(plainTree(), encryptedTree());
@@ -243,7 +243,7 @@ TEST_F(Cycle, LeavesLinksAndWhatLiesBehindThem)
     saveContainer("linked/b", "from a share");
     fs::create_directory(top / "elsewhere/kept");
     cycle();
-    EXPECT_EQ(contentOf(top / "elsewhere/a"), "text");
+    EXPECT_EQ(readFile(top / "elsewhere/a"), "text");
     EXPECT_FALSE(fs::exists(top / "elsewhere/b"));
 }
 

@@ -1,9 +1,7 @@
 #include "engine/ignored_files.h"
+#include "helpers/without_root.h"
 #include "support/clock.h"
 #include "synced_folders.h"
-
-#include <fstream>
-#include <unistd.h>
 
 namespace Daxel {
 namespace {
@@ -74,21 +72,18 @@ TEST_F(Scan, PausesWhileItWorksAndUntilTheTreeIsQuiet)
 
 TEST_F(Scan, GoesOnBesideAFolderThatCantBeRead)
 {
-    bool const isRoot = geteuid() == 0;
-    ASSERT_TRUE(!isRoot || seteuid(65534) == 0); // root could read it
-    fs::path const mine = fs::temp_directory_path() / ("scan_test_" + std::to_string(getpid()));
-    fs::create_directories(mine / "closed");
-    fs::create_directories(mine / "open");
-    std::ofstream(mine / "open/a") << "text";
+    WithoutRoot const user;
+    TemporaryFolder const mine;
+    fs::create_directory(mine / "closed");
+    fs::create_directory(mine / "open");
+    writeFile(mine / "open/a", "text");
     fs::permissions(mine / "closed", fs::perms::none);
-    pair->setSourceFolder(mine.wstring());
+    pair->setSourceFolder(mine.path().wstring());
     pair->scanForUpdates(pair->sourceTree(), 500);
     EXPECT_FALSE(pair->ok);
     EXPECT_EQ(messages(), (std::multiset<std::wstring>{L"STL exception, check logs"}));
     EXPECT_TRUE(pair->srcSyncList.contains(L"/open/a"));
     fs::permissions(mine / "closed", fs::perms::owner_all);
-    fs::remove_all(mine);
-    ASSERT_TRUE(!isRoot || seteuid(0) == 0);
 }
 
 TEST_F(Scan, GivesPlainFoldersAnIdThatGoesWithThem)

@@ -104,16 +104,16 @@ TEST_F(State, StaysWholeWhenItCantBeWritten)
 {
     savePlain("a", "text");
     cycle();
-    std::string const before = contentOf(pair->stateFile0);
+    std::string const before = readFile(pair->stateFile0);
     savePlain("b", "text");
     fs::create_directory(state / "Daxel_sync_state_1.txt.new"); // no new file can be made there
     EXPECT_ANY_THROW(cycle());
     EXPECT_TRUE(pair->dirty);
     EXPECT_EQ(pair->phase, 7);
-    EXPECT_EQ(contentOf(pair->stateFile0), before);
+    EXPECT_EQ(readFile(pair->stateFile0), before);
     fs::remove(state / "Daxel_sync_state_1.txt.new");
     pair->writeState();
-    EXPECT_NE(contentOf(pair->stateFile0), before);
+    EXPECT_NE(readFile(pair->stateFile0), before);
 }
 
 constexpr struct {

@@ -14,14 +14,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-fs::path newFolder()
-{
-    std::string name = (fs::temp_directory_path() / "sync_test_XXXXXX").native();
-    if (!mkdtemp(name.data()))
-        throw std::runtime_error("No temporary folder");
-    return name;
-}
-
 std::map<std::string, std::string> treeBelow(fs::path const& root, bool isEncrypted)
 {
     std::map<std::string, std::string> tree;
@@ -32,27 +24,22 @@ std::map<std::string, std::string> treeBelow(fs::path const& root, bool isEncryp
         if (entry.is_directory())
             tree[name + '/'];
         else if (isEncrypted)
-            tree[name.substr(0, name.rfind(".daxel"))] = StandInHandler::textIn(contentOf(entry.path()));
+            tree[name.substr(0, name.rfind(".daxel"))] = StandInHandler::textIn(readFile(entry.path()));
         else
-            tree[name] = contentOf(entry.path());
+            tree[name] = readFile(entry.path());
     }
     return tree;
 }
 
 } // namespace
 
-SyncedFolders::SyncedFolders() : top(newFolder()), inside(top / "in"), outside(top / "out"), state(top / "state")
+SyncedFolders::SyncedFolders() : top(folder_.path()), inside(top / "in"), outside(top / "out"), state(top / "state")
 {
     for (fs::path const& folder : {inside, outside, state})
         fs::create_directory(folder);
     Clock::now = [this] { return now; };
     Clock::sleep = [](auto) {};
     start();
-}
-
-SyncedFolders::~SyncedFolders()
-{
-    fs::remove_all(top);
 }
 
 void SyncedFolders::start()
@@ -94,13 +81,13 @@ void SyncedFolders::saveContainer(std::string const& name, std::string const& te
 std::optional<std::string> SyncedFolders::plain(std::string const& name) const
 {
     fs::path const file = inside / name;
-    return fs::exists(file) ? std::optional(contentOf(file)) : std::nullopt;
+    return fs::exists(file) ? std::optional(readFile(file)) : std::nullopt;
 }
 
 std::optional<std::string> SyncedFolders::container(std::string const& name) const
 {
     fs::path const file = outside / (name + ".daxel");
-    return fs::exists(file) ? std::optional(StandInHandler::textIn(contentOf(file))) : std::nullopt;
+    return fs::exists(file) ? std::optional(StandInHandler::textIn(readFile(file))) : std::nullopt;
 }
 
 std::map<std::string, std::string> SyncedFolders::plainTree() const
@@ -124,14 +111,8 @@ std::multiset<std::wstring> SyncedFolders::messages() const
 void SyncedFolders::save(fs::path const& file, std::string const& content)
 {
     fs::create_directories(file.parent_path());
-    std::ofstream(file, std::ios::binary) << content;
+    writeFile(file, content);
     setTime(file, now);
-}
-
-std::string contentOf(fs::path const& file)
-{
-    std::ifstream stream(file, std::ios::binary);
-    return {std::istreambuf_iterator<char>(stream), {}};
 }
 
 void setTime(fs::path const& path, std::time_t time)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "engine/sync_pair.h"
+#include "helpers/temporary_folder.h"
 #include "stand_in_handler.h"
 
 #include <gtest/gtest.h>
@@ -18,7 +19,6 @@ namespace Daxel {
 class SyncedFolders : public testing::Test {
 protected:
     SyncedFolders();
-    ~SyncedFolders() override;
 
     // A pair as a host would start it, over the folders and the state that are there.
     void start();
@@ -39,6 +39,10 @@ protected:
 
     std::multiset<std::wstring> messages() const;
 
+private:
+    TemporaryFolder const folder_;
+
+protected:
     std::filesystem::path const top, inside, outside, state;
     std::time_t now = 1'700'000'000;
     std::unique_ptr<SyncPair> pair;
@@ -50,7 +54,6 @@ private:
     std::mt19937 random_{2};
 };
 
-std::string contentOf(std::filesystem::path const& file);
 void setTime(std::filesystem::path const& path, std::time_t time);
 
 } // namespace Daxel
