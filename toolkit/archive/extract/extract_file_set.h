@@ -56,6 +56,7 @@ private:
     bool allItems_ = false;
     std::vector<ZuArchiveItem*> wanted_;
     std::size_t wantedLeft_ = 0;
+    unsigned int extracted_ = 0;
     std::vector<bool> met_;
     ZuString itemPath_;
     ZuStat itemStat_;

@@ -54,7 +54,10 @@ unsigned int ExtractFileSet::extractSinglePass(Selection const& selection)
         size += item->getSize();
     beginSet(size);
     unsigned int const readerFlags = flags_ >> ZuExtractFileFlag::readerShift;
-    return archive_->extractArchive(context_, extractSolidHelper, this, readerFlags ? readerFlags : usualReaderFlags);
+    // The reader counts items whose check values were wrong, too.
+    extracted_ = 0;
+    archive_->extractArchive(context_, extractSolidHelper, this, readerFlags ? readerFlags : usualReaderFlags);
+    return extracted_;
 }
 
 unsigned int ExtractFileSet::extractSolidHelper(ZuArchiveContext*, ZuArchiveItem* item, unsigned int phase,
@@ -99,7 +102,8 @@ unsigned int ExtractFileSet::beginItem(ZuArchiveItem* item)
     itemPath_ = itemTargetPath(name, destination_);
     if (!resolveHardLink(item)) {
         unsigned int const answer =
-            context_ ? context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing) : 0;
+            context_ ? context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing)
+                     : 0;
         return answer == ItemResult::cancelled ? answer : skipItem;
     }
 
@@ -218,7 +222,9 @@ unsigned int ExtractFileSet::endItem(ZuArchiveItem* item, ZuPtr<ZuStream>& strea
     if (result == 0)
         result = finishItem(item, stream);
     stream = nullptr;
-    if (itemTarget_ && itemTarget_->file && result != 0)
+    if (result == 0)
+        ++extracted_;
+    else if (itemTarget_ && itemTarget_->file)
         itemTarget_->file->abandon(false);
     itemTarget_.reset();
     itemLink_ = nullptr;

@@ -1,0 +1,481 @@
+#include "archive/hostile_zip.h"
+#include "helpers/without_root.h"
+#include "zip/zip_fixture.h"
+
+#include <Brimcore/archive/filter_listener.h>
+#include <Brimcore/archive/items/item_set.h>
+#include <Brimcore/archive/options/item_filter.h>
+
+#include <sys/stat.h>
+
+#include <functional>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr unsigned int wholeTree = ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse;
+
+// Tells all there is to know of a folder's content.
+std::string describe(fs::path const& folder)
+{
+    return runCommand(
+               "cd '" + folder.native() +
+               "' && find . -printf '%P %y %m %T@ %l %n\n' | LC_ALL=C sort && find . -type f -exec md5sum {} + | sort")
+        .output;
+}
+
+class Extraction : public ZipTest {
+protected:
+    static ZuPtr<ZuItemOptions> extracting(ZU_OVERWRITE rule = ZU_OVERWRITE_ALWAYS, unsigned short flags = 3)
+    {
+        ZuPtr<ZuItemOptions> const options = zuCreateItemOptions(ZU_ARCHIVE_ZIP);
+        options->setOverwrite(rule);
+        options->setOptionFlags(flags);
+        return options;
+    }
+
+    ZuPtr<ZuExtractArchiveFile> open(ZuArchiveContext* context, bool frontToBack = false)
+    {
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setFlags(frontToBack ? ZuArchiveOption::sequential : 0);
+        return zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, options);
+    }
+
+    unsigned int extract(ZuItemOptions* options, unsigned int flags = wholeTree, bool frontToBack = false,
+                         ZuArchiveContext* context = nullptr)
+    {
+        ZuPtr<ZuArchiveContext> const used = context ? ZuPtr(context) : newContext();
+        log = makeObject<ExtractionLog>();
+        used->addProgressListener(log);
+        used->setFilterListener(listener);
+        return open(used, frontToBack)
+            ->extractFilePattern(used, L"*", wide(target).c_str(), nullptr, options, nullptr, flags);
+    }
+
+    fs::path const target = folder / "target";
+    ZuPtr<ZuItemFilterListener> listener;
+};
+
+class Answers : public ZuCounted<ZuItemFilterListener> {
+public:
+    std::function<unsigned int(std::string const& path, ZuString& newName)> onConflict;
+    std::vector<std::string> asked;
+
+    void* getInterface(unsigned int) override { return nullptr; }
+    unsigned int filterItem(ZuArchiveRootFolder*, wchar_t const* path, ZuStat&, unsigned int direction) override
+    {
+        EXPECT_EQ(direction, +extracting);
+        asked.push_back(fs::path(nativeFromWide(path)).filename());
+        return asked.back() == "unwanted" ? 1U : +accept;
+    }
+    unsigned int resolveConflict(ZuArchiveRootFolder*, wchar_t const* path, ZuStat const&, ZuStat const&, unsigned int,
+                                 ZuString& newName) override
+    {
+        return onConflict(nativeFromWide(path), newName);
+    }
+};
+
+} // namespace
+
+// However an archive tries to get out of its destination: nothing beside it changes, and every extraction ends.
+TEST_F(Extraction, StaysInsideTheDestination)
+{
+    constexpr unsigned int link = 0120777, file = 0100644, directory = 0040777;
+    fs::path const outside = folder / "outside";
+    std::string const away = outside.native();
+    // An earlier archive may have prepared the way.
+    struct {
+        std::vector<ZipEntry> first, second;
+    } const attempts[] = {
+        {{}, {{"../outside/canary", "x"}, {"a/../../outside/canary", "x"}, {"./../outside/new", "x"}}},
+        {{}, {{away + "/canary", "x"}, {"/" + away + "/new", "x"}, {"..\\outside\\canary", "x"}}},
+        {{{"s", "../outside", link}}, {{"s/canary", "x"}, {"s/new", "x"}, {"s/sub/", "", directory}}},
+        {{{"s", away, link}, {"a/b", "../..", link}}, {{"s/", "", 0040000}, {"a/b/outside/canary", "x"}}},
+        {{{"s", away + "/canary", link}, {"t", "../outside/new", link}}, {{"s", "x"}, {"t", "x"}}},
+        {{}, {{"s", away, link}, {"s/canary", "x"}, {"s", "", 0040000}}},
+        {{}, {{"s", "", link, away}, {"s/canary", "x"}, {"d/", "", directory}, {"d", "../outside", link}}},
+        {{}, {{"h", "", file, "../outside/canary", true}, {"h", "x"}, {"i", "", file, away + "/canary", true}}},
+        {{{"s", away + "/canary", link}}, {{"h", "", file, "s", true}, {"s", "", file, "s", true}, {"flat/h", "x"}}},
+        {{}, {{"self", "self", link}, {"self/x", "x"}, {"loop/l", "../loop", link}, {"loop/x", "x"}}},
+        {{}, {{"loop/l", "", file, "loop", true}, {"loop/m", "", link, "../loop"}, {"loop/x", "x"}}},
+    };
+    fs::create_directory(outside);
+    writeFile(outside / "canary", "untouched");
+    ASSERT_EQ(runCommand("touch -d '2020-01-01' '" + away + "/canary' '" + away + "'").status, 0);
+    std::string const before = describe(outside);
+    fs::path preparing = folder / "first.zip";
+    for (auto const& [first, second] : attempts) {
+        SCOPED_TRACE(second[0].name + ' ' + second[0].data);
+        makeZip(preparing, first);
+        makeZip(archive, second);
+        for (unsigned int variant = 0; variant < 8; ++variant) {
+            fs::remove_all(target);
+            std::swap(archive, preparing);
+            extract(extracting());
+            std::swap(archive, preparing);
+            for (int round = 0; round < 2; ++round)
+                extract(extracting(ZU_OVERWRITE_ALWAYS, variant & 1 ? 0x03 : 0x33),
+                        variant & 2 ? wholeTree : +ZuExtractFileFlag::recurse, variant & 4);
+        }
+        ASSERT_EQ(describe(outside), before);
+        ASSERT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 4);
+    }
+}
+
+TEST_F(Extraction, ExistingFilesFollowTheRules)
+{
+    enum Target { missing, older, same, newer };
+    struct {
+        ZU_OVERWRITE rule;
+        ZU_PROCESS_MODE mode;
+        Target existing;
+        unsigned int result;
+    } const cases[] = {
+        {ZU_OVERWRITE_NEVER, ZU_PROCESS_ALL, missing, 0},      {ZU_OVERWRITE_NEVER, ZU_PROCESS_ALL, older, 13},
+        {ZU_OVERWRITE_NEVER_1, ZU_PROCESS_ALL, newer, 13},     {ZU_OVERWRITE_ALWAYS, ZU_PROCESS_ALL, newer, 0},
+        {ZU_OVERWRITE_ALWAYS_3, ZU_PROCESS_ALL, older, 0},     {ZU_OVERWRITE_ASK, ZU_PROCESS_ALL, missing, 0},
+        {ZU_OVERWRITE_ASK, ZU_PROCESS_ALL, older, 13},         {ZU_OVERWRITE_ASK_6, ZU_PROCESS_ALL, older, 13},
+        {ZU_OVERWRITE_NEVER, ZU_PROCESS_FRESHEN, missing, 12}, {ZU_OVERWRITE_NEVER, ZU_PROCESS_FRESHEN, older, 0},
+        {ZU_OVERWRITE_ALWAYS, ZU_PROCESS_FRESHEN, same, 15},   {ZU_OVERWRITE_ALWAYS, ZU_PROCESS_FRESHEN, newer, 14},
+        {ZU_OVERWRITE_NEVER, ZU_PROCESS_UPDATE, missing, 0},   {ZU_OVERWRITE_NEVER, ZU_PROCESS_UPDATE, older, 0},
+        {ZU_OVERWRITE_ALWAYS, ZU_PROCESS_UPDATE, same, 15},    {ZU_OVERWRITE_ALWAYS, ZU_PROCESS_UPDATE, newer, 14},
+    };
+    makeZip(archive, {{"file", "from the archive"}});
+    fs::create_directory(target);
+    for (auto const& [rule, mode, existing, result] : cases) {
+        SCOPED_TRACE(testing::Message() << rule << ' ' << mode << ' ' << existing);
+        fs::remove(target / "file");
+        if (existing != missing) {
+            writeFile(target / "file", "old");
+            char const* const dates[] = {"", "12:30:50", "12:30:58", "12:31:10"};
+            runCommand("touch -d '2024-02-29 " + std::string(dates[existing]) + "' '" + target.native() + "/file'");
+        }
+        ZuPtr<ZuItemOptions> const options = extracting(rule);
+        options->setProcessMode(mode);
+        EXPECT_EQ(extract(options), result == 0 ? 1U : 0U);
+        EXPECT_EQ(log->failures, result ? (std::map<std::string, unsigned int>{{"file", result}})
+                                        : (std::map<std::string, unsigned int>{}));
+        if (result == 12)
+            EXPECT_FALSE(fs::exists(target / "file"));
+        else
+            EXPECT_EQ(readFile(target / "file"), result ? "old" : "from the archive");
+    }
+}
+
+TEST_F(Extraction, ListenerDecidesAboutExistingFiles)
+{
+    fs::path const elsewhere = folder / "elsewhere";
+    struct {
+        char const* what;
+        unsigned int answer;
+        std::string newName;
+        Files files;
+    } const cases[] = {
+        {"replaced", 0, "", {{"target/r.txt", "new"}, {"target/r(1).txt", "taken"}}},
+        {"kept", 1, "", {{"target/r.txt", "old"}, {"target/r(1).txt", "taken"}}},
+        {"numbered", 17, "", {{"target/r.txt", "old"}, {"target/r(1).txt", "taken"}, {"target/r(2).txt", "new"}}},
+        {"renamed",
+         0,
+         (elsewhere / "deep/name").native(),
+         {{"target/r.txt", "old"}, {"target/r(1).txt", "taken"}, {"elsewhere/deep/name", "new"}}},
+    };
+    makeZip(archive, {{"r.txt", "new"}, {"unwanted", "x"}});
+    for (auto const& [what, answer, newName, files] : cases) {
+        SCOPED_TRACE(what);
+        fs::remove_all(target);
+        fs::create_directory(target);
+        writeFile(target / "r.txt", "old");
+        writeFile(target / "r(1).txt", "taken");
+        ZuPtr<Answers> const answers = makeObject<Answers>();
+        answers->onConflict = [&](std::string const& path, ZuString& name) {
+            EXPECT_EQ(path, target / "r.txt");
+            if (!newName.empty())
+                name = wideFromNative(newName).c_str();
+            return answer;
+        };
+        listener = answers;
+        extract(extracting(ZU_OVERWRITE_ASK));
+        Files found;
+        for (auto const& entry : fs::recursive_directory_iterator(folder.path())) {
+            if (entry.is_regular_file() && entry.path() != archive)
+                found[entry.path().lexically_relative(folder.path())] = readFile(entry.path());
+        }
+        EXPECT_EQ(found, files);
+    }
+    ZuPtr<Answers> const answers = makeObject<Answers>();
+    answers->onConflict = [](std::string const&, ZuString&) { return ZuStatus::cancelled; };
+    listener = answers;
+    EXPECT_THROW(extract(extracting(ZU_OVERWRITE_ASK)), ZuException);
+}
+
+// Data that turn out wrong must not cost the file that they were to replace.
+TEST_F(Extraction, DamagedItemsLeaveTheOldFile)
+{
+    ZuPtr<ZuArchiveContext> const writing = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(writing);
+    add(writing, writer, L"deflated", compressible(50'000), itemOptions());
+    add(writing, writer, L"stored", incompressible(50'000), itemOptions(ZU_METHOD_STORE));
+    add(writing, writer, L"secret", "text", itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256));
+    add(writing, writer, L"good", "good", itemOptions());
+    writer->saveFile(writing, 0);
+    std::string bytes = readFile(archive);
+    bytes[100] ^= 0x55;
+    bytes[bytes.find(incompressible(50'000).substr(0, 20)) + 30'000] ^= 1;
+    writeFile(archive, bytes);
+
+    for (bool const frontToBack : {false, true}) {
+        fs::remove_all(target);
+        fs::create_directory(target);
+        for (char const* const name : {"deflated", "stored", "secret", "good"})
+            writeFile(target / name, "old");
+        EXPECT_EQ(extract(extracting(), wholeTree, frontToBack, newContext({"wrong"})), 1U)
+            << testing::PrintToString(log->failures);
+        EXPECT_EQ(log->failures.size(), 3U) << testing::PrintToString(log->failures);
+        for (char const* const name : {"deflated", "stored", "secret"})
+            EXPECT_EQ(readFile(target / name), "old") << name;
+        EXPECT_EQ(readFile(target / "good"), "good");
+        EXPECT_EQ(std::distance(fs::directory_iterator(target), {}), 4);
+    }
+}
+
+TEST_F(Extraction, FoldersTakeTheirFilesBeforeTheirMode)
+{
+    makeZip(archive, {{"closed/", "", 0040555},
+                      {"closed/inner/", "", 0040500},
+                      {"closed/inner/file", "x", 0100400},
+                      {"implied/file", "x"}});
+    ::chmod(folder.path().c_str(), 0777);
+    ::chmod(archive.c_str(), 0644);
+    {
+        WithoutRoot const user;
+        EXPECT_EQ(extract(extracting()), 5U) << testing::PrintToString(log->failures);
+        EXPECT_EQ(readFile(target / "closed/inner/file"), "x");
+    }
+    auto const modeOf = [&](char const* name) {
+        struct stat status {};
+        ::stat((target / name).c_str(), &status);
+        return status.st_mode & 07777;
+    };
+    EXPECT_EQ(modeOf("closed"), 0555U);
+    EXPECT_EQ(modeOf("closed/inner"), 0500U);
+    EXPECT_EQ(modeOf("implied"), 0755U);
+    EXPECT_EQ(runCommand("date -r '" + target.native() + "/closed' '+%F %T'").output, "2024-02-29 12:30:58\n");
+
+    // Files alone bring their folders along, and don't change one that is there.
+    ::chmod((target / "implied").c_str(), 0700);
+    fs::remove_all(target / "closed");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    open(context)->extractFilePattern(context, L"*file", wide(target).c_str(), nullptr, extracting(), nullptr,
+                                      wholeTree);
+    EXPECT_EQ(modeOf("implied"), 0700U);
+    EXPECT_EQ(modeOf("closed/inner"), 0755U);
+}
+
+// An old file is replaced by a new one beside it, where the folder takes one.
+TEST_F(Extraction, WritesInPlaceWhereTheFolderIsClosed)
+{
+    makeZip(archive, {{"file", "new"}, {"missing", "new"}});
+    ::chmod(folder.path().c_str(), 0777);
+    ::chmod(archive.c_str(), 0644);
+    fs::create_directory(target);
+    writeFile(target / "file", "old and longer");
+    ::chmod((target / "file").c_str(), 0666);
+    {
+        WithoutRoot const user;
+        extract(extracting());
+    }
+    EXPECT_EQ(readFile(target / "file"), "new");
+    EXPECT_FALSE(fs::exists(target / "missing"));
+    EXPECT_EQ(log->failures.at("missing"), ZuStatus::accessDenied);
+}
+
+TEST_F(Extraction, SpecialEntriesNeedTheRightOptions)
+{
+    makeZip(archive, {{"pipe", "", 0010640},
+                      {"device", "", 0020666, std::string("\1\0\0\0\3\0\0\0", 8)},
+                      {"program", "x", 0106755},
+                      {"dangling", "nowhere", 0120777},
+                      {"empty link", "", 0120777}});
+    extract(extracting());
+    EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"device", ZuStatus::openFailed},
+                                                                  {"empty link", ZuStatus::invalidRequest}}));
+    EXPECT_TRUE(fs::is_fifo(target / "pipe"));
+    EXPECT_EQ(fs::read_symlink(target / "dangling"), "nowhere");
+    struct stat status {};
+    ::stat((target / "program").c_str(), &status);
+    EXPECT_EQ(status.st_mode & 07777, 0755U);
+    if (::geteuid() == 0) {
+        extract(extracting(ZU_OVERWRITE_ALWAYS, 3 | ZuItemOption::restoreOwner));
+        ::stat((target / "program").c_str(), &status);
+        EXPECT_EQ(status.st_mode & 07777, 06755U);
+        EXPECT_TRUE(fs::is_character_file(target / "device") || log->failures.contains("device"));
+    }
+}
+
+TEST_F(Extraction, HardLinksLeadToTheFileOfTheSameExtraction)
+{
+    makeZip(archive, {{"d/first", "content"},
+                      {"d/second", "", 0100644, "d/first", true},
+                      {"third", "", 0100644, "d/second", true},
+                      {"lost", "", 0100644, "nowhere", true}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader = open(context);
+    auto const extractTo = [&](fs::path const& place, unsigned short options) {
+        return reader->extractFilePattern(context, L"*", wide(place).c_str(), nullptr,
+                                          extracting(ZU_OVERWRITE_ALWAYS, options), nullptr, wholeTree);
+    };
+    // The same place twice, then another one: what was written before is no reason to lose anything.
+    for (char const* const place : {"target", "target", "other"}) {
+        SCOPED_TRACE(place);
+        EXPECT_EQ(extractTo(folder / place, 3), 4U);
+        for (char const* const name : {"d/first", "d/second", "third"}) {
+            EXPECT_EQ(readFile(folder / place / name), "content");
+            EXPECT_EQ(fs::hard_link_count(folder / place / name), 3U);
+        }
+        EXPECT_FALSE(fs::exists(folder / place / "lost"));
+    }
+    fs::remove_all(target);
+    extractTo(target, 3 | ZuItemOption::hardLinks);
+    EXPECT_EQ(readFile(target / "third"), "content");
+    EXPECT_EQ(fs::hard_link_count(target / "third"), 1U);
+}
+
+TEST_F(Extraction, FrontToBackGivesTheSameFiles)
+{
+    fs::path const source = folder / "source";
+    fs::create_directories(source / "sub/empty");
+    writeFile(source / "sub/text", compressible(200'000));
+    writeFile(source / "noise", incompressible(100'000));
+    ASSERT_EQ(runCommand("cd '" + source.native() + "' && touch -d '2022-02-02 02:02:02' sub/text noise && zip -qr '" +
+                         archive.native() + "' .")
+                  .status,
+              0);
+    EXPECT_EQ(extract(extracting(), wholeTree, true), 4U);
+    EXPECT_EQ(runCommand("diff -r '" + source.native() + "' '" + target.native() + "'").output, "");
+
+    // A file that stays is told once, and doesn't count.
+    fs::remove(target / "noise");
+    writeFile(target / "sub/text", "old");
+    EXPECT_EQ(extract(extracting(ZU_OVERWRITE_ASK), wholeTree, true), 3U);
+    EXPECT_EQ(readFile(target / "sub/text"), "old");
+    EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"sub/text", 1}}));
+    EXPECT_EQ(readFile(target / "noise"), incompressible(100'000));
+}
+
+TEST_F(Extraction, PatternsSetsAndFiltersSelect)
+{
+    makeZip(archive, {{"a.txt", "1"}, {"B.TXT", "2"}, {"d/c.txt", "3"}, {"d/e/f.doc", "4"}, {"d/e/g.txt", "5"}});
+    auto const found = [&] {
+        std::vector<std::string> names;
+        for (auto const& entry : fs::recursive_directory_iterator(target)) {
+            if (entry.is_regular_file())
+                names.push_back(entry.path().lexically_relative(target));
+        }
+        std::ranges::sort(names);
+        fs::remove_all(target);
+        fs::create_directory(target);
+        return names;
+    };
+    using Names = std::vector<std::string>;
+    fs::create_directory(target);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuItemFilter> const filter = zuCreateItemFilter();
+    filter->addExcludePattern(L"*g.txt");
+    for (bool const frontToBack : {false, true}) {
+        ZuPtr<ZuExtractArchiveFile> const reader = open(context, frontToBack);
+        auto const extractAll = [&](wchar_t const* pattern, ZuItemFilter* used, unsigned int flags) {
+            open(context, frontToBack)
+                ->extractFilePattern(context, pattern, wide(target).c_str(), nullptr, extracting(), used, flags);
+            return found();
+        };
+        EXPECT_EQ(extractAll(L"*.txt", nullptr, wholeTree), (Names{"a.txt", "d/c.txt", "d/e/g.txt"}));
+        EXPECT_EQ(extractAll(L"*.txt", filter, wholeTree), (Names{"a.txt", "d/c.txt"}));
+        EXPECT_EQ(filter->getUsageMask(), +ZuFilterUse::excludePatterns);
+        EXPECT_EQ(extractAll(L"nothing", nullptr, wholeTree), Names());
+        EXPECT_EQ(extractAll(L"d/*", nullptr, +ZuExtractFileFlag::recurse), (Names{"c.txt", "f.doc", "g.txt"}));
+    }
+    ZuPtr<ZuExtractArchiveFile> const reader = open(context);
+    ZuPtr<ZuArchiveItemSet> const set = zuCreateArchiveItemSet();
+    set->addItem(reader->findItem(L"d/e", ZuItemFlag::any));
+    set->addItem(reader->findItem(L"a.txt", ZuItemFlag::any));
+    EXPECT_EQ(reader->extractFileSet(context, set, wide(target).c_str(), nullptr, extracting(), nullptr, wholeTree,
+                                     ZuItemFlag::any, 0, 9),
+              4U);
+    EXPECT_EQ(found(), (Names{"a.txt", "d/e/f.doc", "d/e/g.txt"}));
+    // From a folder on, its own path doesn't count.
+    ZuArchiveItem* const d = reader->findItem(L"d", ZuItemFlag::any);
+    reader->extractFile(context, reader->findItem(L"d/e", ZuItemFlag::any), wide(target).c_str(),
+                        interfaceOf<ZuArchiveFolder>(d), extracting(), nullptr, wholeTree);
+    EXPECT_EQ(found(), (Names{"e/f.doc", "e/g.txt"}));
+    // A test decodes everything and writes nothing.
+    EXPECT_EQ(reader->extractFilePattern(context, L"*", wide(target).c_str(), nullptr, extracting(), nullptr,
+                                         wholeTree | ZuExtractFileFlag::testOnly),
+              7U);
+    EXPECT_EQ(found(), Names());
+}
+
+// Wherever the user stops it: a file is there whole, or as it was.
+TEST_F(Extraction, CancellingLeavesWholeFiles)
+{
+    class Cancelling : public ExtractionLog {
+    public:
+        explicit Cancelling(unsigned int at) : left(at) {}
+        unsigned int left;
+        bool asked = false;
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
+                                   unsigned long long) override
+        {
+            return answer();
+        }
+        unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
+                              unsigned long long) override
+        {
+            return answer();
+        }
+
+    private:
+        unsigned int answer()
+        {
+            asked |= left == 0;
+            left -= asked ? 0 : 1;
+            return asked ? ZuStatus::cancelled : 0;
+        }
+    };
+    Files const files = {{"large", compressible(1'000'000)}, {"sub/small", "x"}, {"sub/text", compressible(300'000)}};
+    ZuPtr<ZuArchiveContext> const writing = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(writing);
+    for (auto const& [name, content] : files)
+        add(writing, writer, wideFromNative(name), content, itemOptions());
+    writer->saveFile(writing, 0);
+    for (bool const frontToBack : {false, true}) {
+        unsigned int cancelled = 0;
+        for (unsigned int at = 0;; ++at) {
+            fs::remove_all(target);
+            fs::create_directory(target);
+            writeFile(target / "large", "old");
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<Cancelling> const cancelling = makeObject<Cancelling>(at);
+            context->addProgressListener(cancelling);
+            unsigned int status = 0;
+            try {
+                extract(extracting(), wholeTree, frontToBack, context);
+            } catch (ZuException const& failure) {
+                status = failure.getStatus();
+                ++cancelled;
+            }
+            ASSERT_EQ(status, cancelling->asked ? ZuStatus::cancelled : 0U) << at;
+            for (auto const& entry : fs::recursive_directory_iterator(target)) {
+                if (!entry.is_regular_file())
+                    continue;
+                std::string const name = entry.path().lexically_relative(target);
+                std::string const content = readFile(entry.path());
+                ASSERT_TRUE(files.contains(name)) << name;
+                ASSERT_TRUE(content == files.at(name) || content == "old") << name << ' ' << at;
+            }
+            if (status == 0)
+                break;
+        }
+        EXPECT_GT(cancelled, 8U);
+    }
+}
