@@ -278,10 +278,9 @@ void TargetFile::finish(ZuStat const& stat)
     } catch (ZuException const&) {
         refused = std::current_exception();
     }
-    if (replaces_) {
-        if (std::error_code const error = replaceFile(writtenPath_, place_.path()))
-            fail(nativeFromWide(path_.view()), error.value());
-    }
+    // Nobody waits for the disk here: thousands of files would take as many minutes.
+    if (replaces_ && ::rename(writtenPath_.c_str(), place_.path()) != 0)
+        fail(nativeFromWide(path_.view()), errno);
     writtenPath_.clear();
     if (refused)
         std::rethrow_exception(refused);
