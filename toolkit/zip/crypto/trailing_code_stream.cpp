@@ -37,7 +37,7 @@ unsigned int TrailingCodeStream::readData(unsigned char* to, unsigned int size)
     }
     position_ += count;
     if (count < size) {
-        std::ranges::rotate(held_, held_.begin() + oldest_);
+        std::rotate(held_.begin(), held_.begin() + oldest_, held_.end());
         part_ = count == 0 ? Part::code : Part::end;
     }
     return count;
