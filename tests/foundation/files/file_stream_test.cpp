@@ -149,6 +149,16 @@ TEST(FileStream, MakesTheFoldersOfItsPathWhenAsked)
     EXPECT_EQ(status, ZuStatus::fileNotFound);
 }
 
+TEST(FileStream, WhoMakesAFileMayReadAndChangeItLater)
+{
+    TemporaryFolder const folder;
+    for (unsigned int const access : {ZuFileAccess::read, ZuFileAccess::write, ZuFileAccess::readWrite}) {
+        fs::path const file = folder / std::to_string(access);
+        openStream(file, access, ZuFileDisposition::openAlways);
+        EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write) << access;
+    }
+}
+
 TEST(FileStream, ATemporaryFileGoesWithItsStream)
 {
     TemporaryFolder const folder;

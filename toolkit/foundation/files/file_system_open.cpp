@@ -27,9 +27,10 @@ unsigned int openRegular(std::FILE** file, std::string const& path, unsigned int
     struct Form {
         int flags;
         char const* stdioMode;
-        mode_t newFileMode;
     };
-    constexpr Form reading{O_RDONLY, "r", 0400}, writing{O_WRONLY, "w", 0200}, both{O_RDWR, "w+", 0600};
+    constexpr Form reading{O_RDONLY, "r"}, writing{O_WRONLY, "w"}, both{O_RDWR, "w+"};
+    // However the file is opened now, its owner will want to read and change it later.
+    constexpr mode_t newFileMode = 0600;
     Form const& form = access == ZuFileAccess::write ? writing : access == ZuFileAccess::readWrite ? both : reading;
     int openFlags = form.flags | O_CLOEXEC;
     if (!expectsFile(disposition))
@@ -43,7 +44,7 @@ unsigned int openRegular(std::FILE** file, std::string const& path, unsigned int
     if (flags & noFollow)
         openFlags |= O_NOFOLLOW;
 
-    Descriptor descriptor(::open(path.c_str(), openFlags, form.newFileMode));
+    Descriptor descriptor(::open(path.c_str(), openFlags, newFileMode));
     if (!descriptor)
         return errno == EINVAL ? ZuStatus::notSupported : statusOfSystemError(errno);
     *file = descriptor.releaseToStdio(form.stdioMode);
