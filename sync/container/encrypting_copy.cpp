@@ -2,7 +2,7 @@
 #include "container/crypto_copy_handler.h"
 #include "container/crypto_helper.h"
 #include "container/handler_log.h"
-#include "container/one_file_zip.h"
+#include "container/one_file_encryption.h"
 #include "support/file_copies.h"
 #include "support/private_folder.h"
 
@@ -41,10 +41,10 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
     std::string const wrapped = encryptArchivePassword(password, key);
     PrivateFolder const folder(genTempPathMetadata(destination.wstring()));
     boost::filesystem::path const entry = folder.path() / assetEntryName, container = folder.path() / "container";
-    if (wrapped.empty() || !writeAssetFile(entry, asset, wrapped))
+    // Made here, the container gets the mode of an ordinary new file.
+    if (wrapped.empty() || !writeAssetFile(entry, asset, wrapped) || !writeFile(container, {}))
         return false;
-    int const status = zipenc_meta_w(source.wstring().c_str(), container.wstring().c_str(), password.c_str(),
-                                     entry.wstring().c_str(), compressFlag);
+    int const status = makeContainer(source.wstring(), container.wstring(), password, entry.wstring(), compressFlag);
     if (status != 0) {
         COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
         return false;

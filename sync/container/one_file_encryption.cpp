@@ -1,3 +1,5 @@
+#include "container/one_file_encryption.h"
+
 #include "container/console_password_listener.h"
 #include "container/one_file_job.h"
 #include "container/one_file_zip.h"
@@ -113,7 +115,7 @@ void add(OneFileJob const& job, ZuArchiveAddFile& archive, std::wstring_view pat
 void encrypt(std::wstring_view file, std::wstring_view archive, char const* password, std::wstring_view metaFile,
              int compressFlag, ZU_PATH_STORE storage)
 {
-    if (file.empty() || archive.empty())
+    if (file.empty())
         throw ZuException(ZuStatus::missingName);
     // Readers would take the one for the other.
     if (nameOf(file) == nameOf(metaFile))
@@ -121,10 +123,8 @@ void encrypt(std::wstring_view file, std::wstring_view archive, char const* pass
     OneFileJob const job{ZU_PROGRESS_ADD_FILE};
     ZuPtr<RequiredPassword> const answers = makeObject<RequiredPassword>(password);
     job.context->setPasswordListener(answers);
-
-    ArchiveInTheMaking const target(archive);
-    ZuPtr<ZuCreateArchiveFile> writer =
-        zuCreateArchiveFileEx(job.session, job.context, target.path().c_str(), ZU_ARCHIVE_ZIP, nullptr, nullptr,
+    ZuPtr<ZuCreateArchiveFile> const writer =
+        zuCreateArchiveFileEx(job.session, job.context, std::wstring(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr, nullptr,
                               ZuArchiveFlag::caseSensitive | ZuArchiveFlag::noReopen);
     try {
         add(job, *writer, file, *itemOptions(storage, compressFlag, ZU_ENCRYPT_AES_256));
@@ -136,7 +136,15 @@ void encrypt(std::wstring_view file, std::wstring_view archive, char const* pass
     if (!metaFile.empty())
         add(job, *writer, metaFile, *itemOptions(storage, compressFlag, ZU_ENCRYPT_NONE));
     writer->save(job.context);
-    writer = nullptr;
+}
+
+void encryptInPlace(std::wstring_view file, std::wstring_view archive, char const* password, std::wstring_view metaFile,
+                    int compressFlag, ZU_PATH_STORE storage)
+{
+    if (archive.empty())
+        throw ZuException(ZuStatus::missingName);
+    ArchiveInTheMaking const target(archive);
+    encrypt(file, target.path(), password, metaFile, compressFlag, storage);
     target.putInPlace();
 }
 
@@ -152,6 +160,12 @@ std::wstring wideOr(char const* text)
 
 } // namespace
 
+int makeContainer(std::wstring const& file, std::wstring const& container, std::string const& password,
+                  std::wstring const& assetEntry, int compressFlag)
+{
+    return resultOf([&] { encrypt(file, container, password.c_str(), assetEntry, compressFlag, ZU_PATH_NAME_ONLY); });
+}
+
 } // namespace Daxel
 
 using namespace Daxel;
@@ -161,7 +175,7 @@ int zipenc_meta_w(wchar_t const* file, wchar_t const* archive, char const* passw
 {
     return resultOf([&] {
         zuInitLocale(true);
-        encrypt(textOr(file), textOr(archive), password, textOr(metaFile), compressFlag, ZU_PATH_NAME_ONLY);
+        encryptInPlace(textOr(file), textOr(archive), password, textOr(metaFile), compressFlag, ZU_PATH_NAME_ONLY);
     });
 }
 
@@ -169,20 +183,20 @@ int zipenc_meta(char const* file, char const* archive, char const* password, cha
 {
     return resultOf([&] {
         zuInitLocale(true);
-        encrypt(wideOr(file), wideOr(archive), password, wideOr(metaFile), deflated, ZU_PATH_NAME_ONLY);
+        encryptInPlace(wideOr(file), wideOr(archive), password, wideOr(metaFile), deflated, ZU_PATH_NAME_ONLY);
     });
 }
 
 int zipenc_w(wchar_t const* file, wchar_t const* archive, char const* password)
 {
-    return resultOf([&] { encrypt(textOr(file), textOr(archive), password, {}, deflated, ZU_PATH_RELATIVE); });
+    return resultOf([&] { encryptInPlace(textOr(file), textOr(archive), password, {}, deflated, ZU_PATH_RELATIVE); });
 }
 
 int zipenc(char const* file, char const* archive, char const* password)
 {
     return resultOf([&] {
         zuInitLocale(true);
-        encrypt(wideOr(file), wideOr(archive), password, {}, deflated, ZU_PATH_RELATIVE);
+        encryptInPlace(wideOr(file), wideOr(archive), password, {}, deflated, ZU_PATH_RELATIVE);
     });
 }
 

@@ -3,6 +3,7 @@
 #include "engine/root_folders.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
+#include "support/md5_helper.h"
 #include "support/path_relations.h"
 
 #include <boost/filesystem/exception.hpp>
@@ -101,6 +102,8 @@ private:
         bool const isKnown = state != tree_.states.end() && recordsFolder(state->second) == isFolder;
         if (isKnown && (isFolder || version.time.tv_sec <= recordedTime(state->second)))
             return;
+        if (isKnown && isSameAfterAll(path, version, state->second))
+            return;
         SYNCPAIR_DEBUG("scanForUpdates() %s %s", isKnown ? "UPDATE" : "ADD", nativeFromWide(path).c_str());
         // Files are hashed when the renames are resolved, and only if there is anything to compare them with.
         if (isFolder)
@@ -108,6 +111,20 @@ private:
         ++(isFolder ? found_.foldersAdded : found_.changed);
         pair_.dirty = true;
         tree_.changes[key()] = change;
+    }
+
+    // A file that was saved in the very second of its copy is recorded with one second less, because another save
+    // within that second would have looked like the first. Once the second is over, its contents tell.
+    bool isSameAfterAll(std::wstring const& path, ItemVersion const& version, std::vector<std::wstring>& fields)
+    {
+        std::time_t const time = version.time.tv_sec;
+        bool const isDue = time == recordedTime(fields) + 1 && time < Clock::now();
+        if (!isDue || version.size >= Md5Helper::MaxHashReadSize() || fields[1].empty() ||
+            pair_.generateFileHash(path) != fields[1])
+            return false;
+        fields[0] = std::to_wstring(time);
+        pair_.dirty = true;
+        return true;
     }
 
     // The scan runs beside the user's work all day long.

@@ -100,6 +100,24 @@ TEST_F(RareMoments, AnOldNameIsUsedAgainAfterTheEngineWasKilled)
     expectAgreement({{"a", "from another device"}});
 }
 
+TEST_F(RareMoments, ASaveInTheSecondOfItsCopy)
+{
+    int copies = 0;
+    handler->duringCopy = [&](boost::filesystem::path const&) { return ++copies > 0; };
+    savePlain("a", "first");
+    --now;
+    cycle();
+    cycle();
+    EXPECT_EQ(copies, 1);
+
+    savePlain("a", "second");
+    --now;
+    cycle();
+    savePlain("a", "third");
+    cycle();
+    EXPECT_EQ(container("a"), "third");
+}
+
 // The copy of the second text was the last thing that the engine did, and nobody wrote it down.
 TEST_F(RareMoments, ARenamedFileWhoseOldNameHoldsSomethingElse)
 {
