@@ -33,11 +33,7 @@ public:
             std::wstring const added = pair_.getRenameHashAdd(isFile, hash, tree1_.folder);
             if (added.empty())
                 continue;
-            try {
-                isFile ? renameFile(deleted, added) : renameFolder(deleted, added);
-            } catch (std::exception const& error) {
-                SYNCPAIR_ERROR("STL exception in resolveRename: %s", error.what());
-            }
+            goOnAfterFailure([&] { isFile ? renameFile(deleted, added) : renameFolder(deleted, added); });
         }
     }
 
@@ -50,11 +46,22 @@ public:
             auto const state = tree1_.states.find(change.fullPath);
             bool const isKnown = state != tree1_.states.end() && !recordsFolder(state->second);
             if (!change.deletion && !change.isFolder && !isKnown)
-                pair_.putRenameHashAdd(true, pair_.generateFileHash(change.fullPath), change.fullPath);
+                goOnAfterFailure(
+                    [&] { pair_.putRenameHashAdd(true, pair_.generateFileHash(change.fullPath), change.fullPath); });
         }
     }
 
 private:
+    template <class Step>
+    static void goOnAfterFailure(Step const& step)
+    {
+        try {
+            step();
+        } catch (std::exception const& error) {
+            SYNCPAIR_ERROR("STL exception in resolveRename: %s", error.what());
+        }
+    }
+
     void renameFolder(std::wstring const& deleted, std::wstring const& added)
     {
         std::wstring const from = afterEarlierRenames(deleted);

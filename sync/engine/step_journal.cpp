@@ -10,6 +10,18 @@
 
 namespace Daxel {
 
+namespace {
+
+// The state files leave out names that would break a line. Here they become names that no list holds.
+std::wstring inOneLine(std::wstring path)
+{
+    std::ranges::replace_if(
+        path, [](wchar_t character) { return character == L'\t' || character == L'\n'; }, L'\0');
+    return path;
+}
+
+} // namespace
+
 StepJournal::StepJournal(boost::filesystem::path const& file)
     : descriptor_(open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600))
 {
@@ -23,12 +35,12 @@ StepJournal::~StepJournal()
 
 void StepJournal::noteDeletion(std::wstring const& path) const
 {
-    note(path + L'\n');
+    note(inOneLine(path) + L'\n');
 }
 
 void StepJournal::noteRename(std::wstring const& from, std::wstring const& to) const
 {
-    note(from + L'\t' + to + L'\n');
+    note(inOneLine(from) + L'\t' + inOneLine(to) + L'\n');
 }
 
 void StepJournal::noteOutcome(bool isDone) const
