@@ -209,6 +209,11 @@ TEST_F(AddingFiles, NamesFollowThePathStorage)
         options->setPathStorage(storage);
         EXPECT_EQ(pack({source / "a/b/file"}, options, flags), std::set<std::string>{name});
     }
+    // The way to the base may lead through a link.
+    fs::create_directory_symlink(source / "a", source / "link");
+    ZuPtr<ZuItemOptions> const linked = storing();
+    linked->setRelativePath(wide(source / "link").c_str());
+    EXPECT_EQ(pack({source / "link/b/file"}, linked), std::set<std::string>{"b/file"});
     // Without paths a tree becomes flat.
     writeFile(source / "a/other", "x");
     ZuPtr<ZuItemOptions> const options = storing(0);

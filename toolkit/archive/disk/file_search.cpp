@@ -125,7 +125,10 @@ unsigned int FileSearch::find(wchar_t const* path, unsigned int flags, ZuItemFil
 
     searchPath_ = parsed.base;
     // The nearest folders come first.
-    search.waiting.push_back({});
+    Folder top;
+    if (search.has(ZuSearchFlag::followLinks))
+        top.way.enter(searchPath_);
+    search.waiting.push_back(std::move(top));
     while (!search.waiting.empty() && !search.stopped) {
         Folder const folder = std::move(search.waiting.front());
         search.waiting.pop_front();

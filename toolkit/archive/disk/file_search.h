@@ -46,7 +46,7 @@ private:
     };
     struct Folder {
         ZuString relativeName;
-        unsigned int depth;
+        unsigned int depth = 0;
         // The folders around it, while links are followed.
         VisitedFolders way;
     };

@@ -137,8 +137,9 @@ void ItemOptions::setPathStorage(ZU_PATH_STORE storage)
 void ItemOptions::setRelativePath(wchar_t const* path)
 {
     if (path && *path) {
+        // Links stay as they are: the paths of added files do, too, and have to begin with this one.
         ZuString full;
-        g_pFileSystem->getFullPath(full, path);
+        g_pFileSystem->getFullPathNoResolveLinks(full, path);
         endWithSlash(full);
         relativePath_ = full;
     } else {
