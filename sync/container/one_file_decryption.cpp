@@ -12,7 +12,6 @@
 #include <Brimcore/foundation/file_system.h>
 #include <Brimcore/foundation/text_conversion.h>
 
-#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -168,17 +167,6 @@ private:
     bool const isNull_;
 };
 
-// Those that the file had on the other device, as far as the umask grants them: it has cut those of the new file.
-void setRights(std::string const& file, mode_t mode)
-{
-    struct stat status;
-    if ((mode & ACCESSPERMS) == 0 || ::stat(file.c_str(), &status) != 0)
-        return;
-    mode_t const granted = status.st_mode | (status.st_mode >> 2 & (S_IXUSR | S_IXGRP | S_IXOTH));
-    if (::chmod(file.c_str(), mode & granted & ACCESSPERMS) != 0)
-        throw ZuException(statusOfSystemError(errno));
-}
-
 } // namespace
 
 int readAssetEntry(std::wstring const& container, std::string& text)
@@ -201,7 +189,8 @@ int extractEncryptedFile(std::wstring const& container, std::wstring const& file
         // Writers don't encrypt an empty file. Everything else needs the key to be made.
         if (size != 0 && !(item->getFlags() & ZuItemFlag::encrypted))
             throw ZuException(ZuStatus::notAuthentic);
-        setRights(nativeFromWide(file), item->getAttributes() >> 16);
+        unsigned int const rights = item->getAttributes() >> 16 & ACCESSPERMS;
+        zuCreateFileSystem()->setFileAttributes(file.c_str(), rights ? rights : DEFFILEMODE, 0);
     });
 }
 

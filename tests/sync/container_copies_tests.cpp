@@ -1,4 +1,5 @@
 #include "container_fixture.h"
+#include "helpers/full_disk.h"
 
 #include <cstring>
 
@@ -20,6 +21,15 @@ TEST_F(ContainerTest, AnotherDeviceGetsTheFileBack)
     ASSERT_TRUE(copy(container, inside / "b/report.txt.daxel"));
     EXPECT_EQ(readFile(inside / "b/report.txt"), "the report");
     EXPECT_EQ(timeOf(inside / "b/report.txt"), 1'600'000'007);
+
+    // A new file gets the rights that it had, as far as the umask grants them; an old one keeps its own.
+    mode_t const umask = ::umask(022);
+    fs::permissions(inside / "b/report.txt", fs::perms(0604));
+    ASSERT_TRUE(copy(container, inside / "b/report.txt"));
+    ASSERT_TRUE(copy(container, inside / "new.txt"));
+    ::umask(umask);
+    EXPECT_EQ(fs::status(inside / "b/report.txt").permissions(), fs::perms(0604));
+    EXPECT_EQ(fs::status(inside / "new.txt").permissions(), fs::perms(0750));
     EXPECT_TRUE(isTempFolderEmpty());
 }
 
@@ -47,6 +57,40 @@ TEST_F(ContainerTest, WhatCanNotBeCopiedChangesNothing)
 
     EXPECT_EQ(readFile(inside / "target"), "as it was");
     EXPECT_EQ(readFile(outside / "target.daxel"), "as it was");
+    EXPECT_TRUE(isTempFolderEmpty());
+}
+
+TEST_F(ContainerTest, AFullDiskLeavesBothSidesWhole)
+{
+    save(inside / "a", std::string(3'000'000, 'x'));
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    std::string const container = readFile(outside / "a.daxel");
+    save(inside / "b", "as it was");
+    handler.setCompressionFlag(0);
+    {
+        FullDisk const full(10'000);
+        EXPECT_FALSE(copy(inside / "a", outside / "a"));
+        EXPECT_FALSE(copy(outside / "a.daxel", inside / "b"));
+    }
+    EXPECT_TRUE(readFile(outside / "a.daxel") == container);
+    EXPECT_EQ(readFile(inside / "b"), "as it was");
+    EXPECT_TRUE(isTempFolderEmpty());
+    EXPECT_TRUE(copy(outside / "a.daxel", inside / "b"));
+}
+
+// A name has 255 bytes, and a container's six less for the rest.
+TEST_F(ContainerTest, LongNamesFitOrFailForGood)
+{
+    std::string const longest(249, 'n');
+    save(inside / longest, "text");
+    EXPECT_TRUE(copy(inside / longest, outside / longest));
+    save(inside / (longest + "n"), "text");
+    try {
+        copy(inside / (longest + "n"), outside / (longest + "n"));
+        ADD_FAILURE();
+    } catch (boost::system::system_error const& error) {
+        EXPECT_EQ(error.code(), boost::system::errc::filename_too_long);
+    }
     EXPECT_TRUE(isTempFolderEmpty());
 }
 

@@ -1,11 +1,10 @@
+#include "helpers/full_disk.h"
 #include "helpers/temporary_folder.h"
 
 #include <Brimcore/foundation/replace_file.h>
 
 #include <gtest/gtest.h>
 
-#include <csignal>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
 namespace {
@@ -84,7 +83,6 @@ TEST(ReplaceFileWithAFolder, MovesItAsLongAsItStaysOnItsFileSystem)
         EXPECT_TRUE(fs::exists(memory / "c/b"));
 }
 
-// A limit on the size of files stops the copy half-way, as a full disk does.
 TEST(ReplaceFileAcrossFileSystems, AFullDiskLeavesTheOldFile)
 {
     TemporaryFolder const memory("/dev/shm"), disk("/tmp");
@@ -94,14 +92,10 @@ TEST(ReplaceFileAcrossFileSystems, AFullDiskLeavesTheOldFile)
     writeFile(memory / "finished", std::string(3'000'000, 'n'));
     writeFile(disk / "target", "old");
 
-    rlimit limit;
-    ::getrlimit(RLIMIT_FSIZE, &limit);
-    rlimit const small{1'500'000, limit.rlim_max};
-    auto const handler = std::signal(SIGXFSZ, SIG_IGN);
-    ::setrlimit(RLIMIT_FSIZE, &small);
-    std::error_code const error = replaceFile(memory / "finished", disk / "target");
-    ::setrlimit(RLIMIT_FSIZE, &limit);
-    std::signal(SIGXFSZ, handler);
+    std::error_code const error = [&] {
+        FullDisk const full(1'500'000);
+        return replaceFile(memory / "finished", disk / "target");
+    }();
 
     EXPECT_EQ(error, std::errc::file_too_large);
     EXPECT_EQ(readFile(disk / "target"), "old");
