@@ -22,8 +22,13 @@ ZuArchiveItem* ZipCreateArchiveMT::addItemBeginEx(ZuArchiveContext*, ZuStat&, Zu
 
 void ZipCreateArchiveMT::requireOutput()
 {
-    if (unsigned int const status = status_)
-        throw ZuException(status);
+    unsigned int const status = status_;
+    if (status == 0)
+        return;
+    // The caller may never come to save: what failed on the output's thread ends the archive here, as it would have in
+    // this one.
+    abort(nullptr);
+    throw ZuException(status);
 }
 
 ZuArchiveItem* ZipCreateArchiveMT::insertItem(ZipArchiveItem* source, ZuStat* stat, ZuArchiveFolder* folder,

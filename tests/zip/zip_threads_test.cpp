@@ -1,0 +1,51 @@
+#include "helpers/test_stream.h"
+#include "zip/zip_fixture.h"
+
+#include <thread>
+
+// What one thread can't add is missing; nothing else is.
+TEST_F(ZipTest, ItemsOfManyThreadsAllArrive)
+{
+    constexpr unsigned int threadCount = 8, itemsOfEach = 40;
+
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = zuCreateArchiveFileEx(
+        session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr, nullptr, ZuArchiveFlag::threaded);
+    auto const nameOf = [](unsigned int thread, unsigned int item) {
+        return "folder" + std::to_string(item % 5) + "/" + std::to_string(thread) + "_" + std::to_string(item);
+    };
+    // Some outgrow the memory that waits for them, and some don't get smaller.
+    auto const contentOf = [](unsigned int thread, unsigned int item) {
+        std::size_t const size = item % 10 == 0 ? 400'000 + thread : item * 100 + thread;
+        return item % 2 == 0 ? incompressible(size) : compressible(size);
+    };
+    std::vector<std::thread> threads;
+    for (unsigned int thread = 0; thread < threadCount; ++thread) {
+        threads.emplace_back([&, thread] {
+            for (unsigned int item = 0; item < itemsOfEach; ++item) {
+                ZuPtr<ZuItemOptions> const options =
+                    itemOptions(ZU_METHOD_DEFLATE, item % 3 == 0   ? ZU_ENCRYPT_AES_256
+                                                   : item % 3 == 1 ? ZU_ENCRYPT_TRADITIONAL
+                                                                   : ZU_ENCRYPT_NONE);
+                std::string const name = nameOf(thread, item);
+                add(context, writer, wideFromNative(name), contentOf(thread, item), options);
+                ZuStat stat = fileStat(wideFromNative(name + " broken"), 1000);
+                ZuPtr<TestStream> const broken = makeObject<TestStream>(std::string(1000, 'x'));
+                broken->failure = ZuStatus::fileError;
+                EXPECT_THROW(writer->addItem(context, stat, nullptr, broken, options), ZuException);
+            }
+        });
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+    ASSERT_TRUE(writer->saveFile(context, 0));
+
+    Files expected;
+    for (unsigned int thread = 0; thread < threadCount; ++thread) {
+        for (unsigned int item = 0; item < itemsOfEach; ++item)
+            expected[nameOf(thread, item)] = contentOf(thread, item);
+    }
+    EXPECT_EQ(difference(readAll(newContext()), expected), "");
+    CommandResult const test = runCommand("7z t '" + archive.native() + "' '-p" + password + "'");
+    EXPECT_EQ(test.status, 0) << test.output;
+}

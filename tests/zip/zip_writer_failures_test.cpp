@@ -1,0 +1,149 @@
+#include "zip/zip_fixture.h"
+
+#include <csignal>
+#include <sys/resource.h>
+
+namespace {
+
+// Cancels at one of all the reports that come.
+class Canceller : public ZuCounted<ZuProgressListener> {
+public:
+    explicit Canceller(unsigned int at) : left_(at) {}
+
+    bool wasAsked() const { return asked_; }
+
+    void* getInterface(unsigned int) override { return nullptr; }
+    unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
+                               unsigned long long) override
+    {
+        return answer();
+    }
+    unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
+                          unsigned long long) override
+    {
+        return answer();
+    }
+    unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned int) override
+    {
+        return answer();
+    }
+
+private:
+    unsigned int answer()
+    {
+        if (left_-- != 0)
+            return 0;
+        asked_ = true;
+        return ZuStatus::cancelled;
+    }
+
+    unsigned int left_;
+    bool asked_ = false;
+};
+
+struct Way {
+    char const* what;
+    unsigned int optionFlags, archiveFlags;
+    bool encryptsDirectory;
+};
+
+std::ostream& operator<<(std::ostream& out, Way const& way)
+{
+    return out << way.what;
+}
+
+class InterruptedWriter : public ZipTest, public testing::WithParamInterface<Way> {
+protected:
+    Files const files_ = {{"text", compressible(50'000)}, {"empty", ""}, {"folder/noise", incompressible(1'200'000)}};
+
+    // New entries, and one that comes from another archive.
+    void write(ZuArchiveContext* context)
+    {
+        Way const& way = GetParam();
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setFlags(way.optionFlags);
+        if (way.encryptsDirectory)
+            interfaceOf<ZuArchiveOptionsCD>(static_cast<ZuArchiveOptions*>(options))
+                ->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, 1);
+        ZuPtr<ZuExtractArchiveFile> const source =
+            zuOpenArchiveFile(session, newContext(), wide(folder / "source.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        ZuPtr<ZuCreateArchiveFile> const writer = zuCreateArchiveFileEx(
+            session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr, options, way.archiveFlags);
+        for (auto const& [name, content] : files_)
+            add(context, writer, wideFromNative(name), content, itemOptions());
+        writer->addExistingItem(context, source, source->getItem(0, ZuItemFlag::any), nullptr, nullptr, nullptr);
+        writer->saveFile(context, 0);
+    }
+
+    void makeSource()
+    {
+        std::filesystem::path const target = std::exchange(archive, folder / "source.zip");
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        add(context, writer, L"copied", compressible(20'000), itemOptions());
+        writer->saveFile(context, 0);
+        archive = target;
+    }
+
+    // True when the archive was finished all the same.
+    bool leavesAllOrNothing(ZuArchiveContext* context)
+    {
+        try {
+            write(context);
+        } catch (ZuException const&) {
+            EXPECT_FALSE(std::filesystem::exists(archive));
+            return false;
+        }
+        Files expected = files_;
+        expected["copied"] = compressible(20'000);
+        EXPECT_EQ(difference(readAll(newContext()), expected), "");
+        return true;
+    }
+};
+
+} // namespace
+
+TEST_P(InterruptedWriter, LeavesAllOrNothingWhereverItIsCancelled)
+{
+    makeSource();
+    for (unsigned int at = 0;; ++at) {
+        SCOPED_TRACE(at);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<Canceller> const canceller = makeObject<Canceller>(at);
+        context->addProgressListener(canceller);
+        leavesAllOrNothing(context);
+        if (!canceller->wasAsked() || HasFailure())
+            break;
+    }
+}
+
+TEST_P(InterruptedWriter, LeavesNothingOnAFullDisk)
+{
+    makeSource();
+    ASSERT_TRUE(leavesAllOrNothing(newContext()));
+    std::size_t const size = std::filesystem::file_size(archive);
+    std::filesystem::remove(archive);
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    // Within the data, then all along the directory and the records behind it.
+    std::vector<std::size_t> rooms;
+    for (std::size_t room = 0; room + 1000 < size; room += 50'000)
+        rooms.push_back(room);
+    for (std::size_t room = size - 1000; room < size; room += 37)
+        rooms.push_back(room);
+    for (std::size_t const room : rooms) {
+        SCOPED_TRACE(room);
+        rlimit const limit{room, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        bool const finished = leavesAllOrNothing(newContext());
+        setrlimit(RLIMIT_FSIZE, &before);
+        EXPECT_FALSE(finished);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, InterruptedWriter,
+                         testing::Values(Way{"Usually", 0, 0, false}, Way{"Streamed", 0x80, 0, false},
+                                         Way{"EncryptedDirectory", 0, 0, true},
+                                         Way{"Threads", 0, ZuArchiveFlag::threaded, false}),
+                         [](auto const& info) { return info.param.what; });
