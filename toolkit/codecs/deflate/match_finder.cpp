@@ -38,18 +38,22 @@ MatchFinder::Search MatchFinder::searchFrom(std::ptrdiff_t position) const
     return {position, std::max<std::ptrdiff_t>(0, position - farthest_), mostPlaces_ + 1};
 }
 
-// Goes from place to place until one has the wanted bytes at end. A longer match must have them, and few places do.
-template <class Number>
-inline bool MatchFinder::stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, Number wanted) const
+inline bool MatchFinder::stepBack(Search& search, std::ptrdiff_t offset) const
 {
-    while (--search.placesLeft > 0) {
-        search.place -= chain_[search.place + offset];
-        if (search.place < search.lowest)
+    if (--search.placesLeft == 0)
+        return false;
+    search.place -= chain_[search.place + offset];
+    return search.place >= search.lowest;
+}
+
+// Goes from place to place until one has the wanted bytes at end. A longer match must have them, and few places do.
+inline bool MatchFinder::stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, std::uint32_t wanted) const
+{
+    do {
+        if (!stepBack(search, offset))
             return false;
-        if (load<Number>(window_ + search.place + end) == wanted)
-            return true;
-    }
-    return false;
+    } while (load<std::uint32_t>(window_ + search.place + end) != wanted);
+    return true;
 }
 
 // A longer match also has every three bytes of the one that is there. Going by the places of the rarest takes the
@@ -81,19 +85,17 @@ Match MatchFinder::find(std::ptrdiff_t position, unsigned available) const
         return none;
     std::uint8_t const* const here = window_ + position;
     unsigned const longest = std::min(longestMatch_, available);
-    Match best = {shortestMatch - 1, 0};
     Search search = searchFrom(position);
-    while (stepBack(search, 0, best.length - 1, load<std::uint16_t>(here + best.length - 1))) {
-        std::uint8_t const* const there = window_ + search.place;
-        if (load<std::uint16_t>(there) != load<std::uint16_t>(here))
-            continue;
-        unsigned const length = commonLength(there, here, longest);
-        if (length <= best.length)
-            continue;
-        best = {length, static_cast<unsigned>(position - search.place)};
-        if (length == longest)
-            return best;
-        std::ptrdiff_t const last = length - 2;
+    // The shift drops the fourth byte.
+    std::uint32_t const start = load<std::uint32_t>(here) << 8;
+    do {
+        if (!stepBack(search, 0))
+            return none;
+    } while (load<std::uint32_t>(window_ + search.place) << 8 != start);
+
+    Match best = {commonLength(window_ + search.place, here, longest), static_cast<unsigned>(position - search.place)};
+    while (best.length < longest) {
+        std::ptrdiff_t const last = best.length - 2;
         if (position + last - chain_[position + last] < search.place - chain_[search.place]) {
             search.place = position;
             return extend(position, longest, best, search, last,
@@ -101,8 +103,15 @@ Match MatchFinder::find(std::ptrdiff_t position, unsigned available) const
                               return chain_[place + length - 3] > chain_[place + offset] ? length - 3 : offset;
                           });
         }
+        unsigned length;
+        do {
+            if (!stepBack(search, 0, best.length - 3, load<std::uint32_t>(here + best.length - 3)))
+                return best;
+            length = commonLength(window_ + search.place, here, longest);
+        } while (length <= best.length);
+        best = {length, static_cast<unsigned>(position - search.place)};
     }
-    return best.length >= shortestMatch ? best : none;
+    return best;
 }
 
 Match MatchFinder::findLonger(std::ptrdiff_t position, unsigned available, unsigned length) const

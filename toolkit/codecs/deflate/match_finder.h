@@ -42,8 +42,8 @@ private:
     };
 
     Search searchFrom(std::ptrdiff_t position) const;
-    template <class Number>
-    bool stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, Number wanted) const;
+    bool stepBack(Search& search, std::ptrdiff_t offset) const;
+    bool stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, std::uint32_t wanted) const;
     template <class ChooseOffset>
     Match extend(std::ptrdiff_t position, unsigned longest, Match best, Search search, std::ptrdiff_t offset,
                  ChooseOffset chooseOffset) const;
