@@ -1,6 +1,6 @@
 // Whatever names, kinds and links an archive lists, its tree can be walked, asked and taken apart again.
 
-#include "../tests/archive/tree_items.h"
+#include "archive/tree_items.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 

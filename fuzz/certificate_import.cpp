@@ -3,7 +3,7 @@
 #include "crypto/certificates/certificate_id.h"
 #include "crypto/certificates/x509_certificate.h"
 
-#include "../tests/crypto/test_session.h"
+#include "crypto/test_session.h"
 
 #include <Brimcore/crypto/certificate_functions.h>
 

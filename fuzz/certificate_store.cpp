@@ -1,6 +1,6 @@
 // A store as an archive keeps it.
 
-#include "../tests/crypto/test_session.h"
+#include "crypto/test_session.h"
 
 extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t size)
 {

@@ -3,8 +3,8 @@
 #include "crypto/certificates/keychain_certificate.h"
 #include "crypto/provider/crypto_key.h"
 
-#include "../tests/crypto/test_certificates.h"
-#include "../tests/crypto/test_session.h"
+#include "crypto/test_certificates.h"
+#include "crypto/test_session.h"
 
 extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t size)
 {
