@@ -1,8 +1,6 @@
-#include "helpers/wide_path.h"
 #include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
 
-#include <Brimcore/archive/file_search.h>
 #include <Brimcore/archive/filter_listener.h>
 #include <Brimcore/archive/options/item_filter.h>
 
@@ -73,20 +71,6 @@ protected:
     ZuPtr<Reports> reports;
     ZuPtr<ZuItemFilterListener> listener;
 };
-
-TEST(FileSearch, APathWithoutWildcardsFindsExactlyThatFile)
-{
-    TemporaryFolder const folder;
-    for (char const* name : {"ab", "a\\b", "\\ab", "a\\\xFF"})
-        writeFile(folder / name, "x");
-    ZuPtr<ZuFileSearch> const search = zuCreateFileSearch(nullptr);
-    for (fs::path const& file : fs::directory_iterator(folder.path())) {
-        ASSERT_EQ(search->find(WidePath(file), ZuSearchFlag::caseSensitive, nullptr, nullptr), 1) << file;
-        ZuString found;
-        search->getFileName(0, found);
-        EXPECT_EQ(nativeFromWide(found.view()), file);
-    }
-}
 
 // What a tree is made of, a line for each entry: kind, mode, date, where a link points, how many names it has.
 std::string describe(fs::path const& folder)

@@ -31,12 +31,6 @@ ZuItemFilter& made(ZuPtr<ZuItemFilter>& filter)
     return *filter;
 }
 
-// In a pattern a "\" makes the next character literal.
-ZuString literal(ZuString name)
-{
-    return name.findAndReplace(L"\\", L"\\\\");
-}
-
 bool isHidden(ZuString const& relativeName, ZuStat const& stat)
 {
     return relativeName.startsWith(L'.') || (stat.getAttributes() & ZuAttribute::hidden);
@@ -160,7 +154,7 @@ void FileSearch::setupFilters(Search& search, SearchPath const& path, ZuItemFilt
     if (path.namesHavePath)
         made(search.relativePaths).addIncludePattern(path.names);
     else if (!path.names.empty() && !(path.names == L"*"))
-        search.names->addIncludePattern(path.hasWildcards ? path.names : literal(path.names));
+        search.names->addIncludePattern(path.names);
 }
 
 void FileSearch::addExclusion(Search& search, std::wstring_view pattern, SearchPath const& path)
