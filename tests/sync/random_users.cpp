@@ -168,11 +168,11 @@ std::string RandomUsers::pick(Tree const& tree, bool wantsFolder)
 std::string RandomUsers::newName(View const& view)
 {
     std::string const folder = random(2) == 0 ? std::string() : pick(view.own, true);
-    bool const mayMeet = isSettled(view, folder) && random(4) != 0;
+    bool const mayMeet = isOnBothSides(view, folder) && random(4) != 0;
     return folder + (mayMeet ? std::string(1, static_cast<char>('a' + random(5))) : 'n' + std::to_string(++names_));
 }
 
-bool RandomUsers::isSettled(View const& view, std::string const& folder) const
+bool RandomUsers::isOnBothSides(View const& view, std::string const& folder) const
 {
     return folder.empty() || view.other.contains(folder);
 }

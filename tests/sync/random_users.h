@@ -72,7 +72,7 @@ private:
     std::filesystem::path pathOf(Side side, std::string const& name) const;
     std::string pick(Tree const& tree, bool isFolder);
     std::string newName(View const& view);
-    bool isSettled(View const& view, std::string const& folder) const;
+    bool isOnBothSides(View const& view, std::string const& folder) const;
     bool mayTouch(View const& view, std::string const& name) const;
     bool isFree(View const& view, std::string const& name, bool isNewText) const;
     bool isLeftBy(Side side, std::string const& name) const;
