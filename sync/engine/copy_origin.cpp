@@ -19,8 +19,9 @@ bool CopyOrigin::isSavedSince() const
 
 std::vector<std::wstring> CopyOrigin::stateEntry() const
 {
-    // The lists know whole seconds: a second save within this one would look like the first.
-    bool const mayBeSavedUnseen = time() >= began_;
+    // The lists know whole seconds: a second save within this one would look like the first. A date further ahead comes
+    // from a clock that was wrong, and would be looked at again for ever.
+    bool const mayBeSavedUnseen = time() >= began_ && time() <= Clock::now() + 1;
     return stateFields(time() - (isSavedSince() || mayBeSavedUnseen ? 1 : 0), hash_);
 }
 

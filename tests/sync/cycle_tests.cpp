@@ -61,7 +61,9 @@ TEST_F(Cycle, CopiesBearTheirOriginalsTime)
     setTime(inside / "a", 5'000'000'000); // after 2038
     cycle();
     EXPECT_EQ(ItemVersion::at((outside / "a.daxel").native()).time.tv_sec, 5'000'000'000);
-    EXPECT_TRUE(pair->ok);
+    pair->clearNotifications();
+    cycle();
+    EXPECT_TRUE(messages().empty());
 }
 
 // Each of these happens while the engine reads the file, or right after the copy is in its place.
