@@ -27,6 +27,13 @@ void removeReadOnlyAttribute(std::wstring const& path, mode_t rights)
         SYNCPAIR_DEBUG("removeReadOnlyAttribute() chmod() failed");
 }
 
+// A container's name is longer than that of its file.
+bool isNameTooLong(std::wstring const& path)
+{
+    struct stat status;
+    return lstat(nativeFromWide(path).c_str(), &status) != 0 && errno == ENAMETOOLONG;
+}
+
 } // namespace
 
 bool SyncPair::isLeftAlone(std::wstring const& path)
@@ -47,7 +54,7 @@ bool SyncPair::mayReplace(std::wstring const& path)
 std::optional<CopyOrigin> SyncPair::doCopy(std::wstring const& source, std::wstring const& destination, int tries)
 {
     SYNCPAIR_DEBUG("doCopy()");
-    if (isLeftAlone(source) || isLeftAlone(destination))
+    if (isLeftAlone(source) || isLeftAlone(destination) || isNameTooLong(destination))
         return std::nullopt;
     ItemKind const kind = ItemVersion::at(source).kind;
     for (;; sleepWithCheck(4, 1000)) {
@@ -84,8 +91,7 @@ std::optional<CopyOrigin> SyncPair::doCopy(std::wstring const& source, std::wstr
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());
-            bool const isHopeless = error.code() == boost::system::errc::filename_too_long;
-            if (--tries <= 0 || kind == ItemKind::folder || isHopeless)
+            if (--tries <= 0 || kind == ItemKind::folder)
                 return std::nullopt;
         }
     }

@@ -126,6 +126,20 @@ TEST_F(Cycle, TriesAFailedCopyAgain)
     expectBoth({{"b", "text"}});
 }
 
+TEST_F(Cycle, ReportsANameThatLeavesNoRoomForTheExtension)
+{
+    std::string const longest(249, 'n'), tooLong(250, 'n');
+    savePlain(longest, "text");
+    savePlain(tooLong, "text");
+    handler->duringCopy = [](boost::filesystem::path const& source) {
+        EXPECT_EQ(source.filename().size(), 249u);
+        return true;
+    };
+    cycle();
+    EXPECT_EQ(container(longest), "text");
+    EXPECT_TRUE(messages().contains(L"Could not copy " + std::wstring(250, L'n')));
+}
+
 TEST_F(Cycle, PausesBetweenTheAttemptsAtALockedFile)
 {
     savePlain("a", "text");
