@@ -1,0 +1,93 @@
+// The library as a host sees it: nothing but its exported functions.
+
+#include "helpers/temporary_folder.h"
+
+#include <daxsync.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <memory>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class EntryFunctions : public testing::Test {
+protected:
+    EntryFunctions()
+    {
+        for (char const* const name : {"plain", "encrypted", "state"})
+            fs::create_directory(folder_ / name);
+        daxsync_pair* pair = nullptr;
+        daxsync_init(&pair);
+        pair_.reset(pair);
+        daxsync_set_log_folder(pair, (folder_ / "state").c_str());
+        daxsync_set_state_path(pair, (folder_ / "state").c_str());
+        daxsync_set_temp_folder(pair, (folder_ / "temp").c_str());
+        daxsync_set_source_folder(pair, (folder_ / "plain").c_str());
+        daxsync_set_dest_folder(pair, (folder_ / "encrypted").c_str());
+    }
+
+    std::wstring notifications()
+    {
+        wchar_t* text = nullptr;
+        int const length = daxsync_get_notifications_JSON(pair_.get(), &text);
+        std::wstring const json(text, length);
+        EXPECT_EQ(text[length], 0);
+        freeme(text);
+        return json;
+    }
+
+    TemporaryFolder const folder_;
+    std::unique_ptr<daxsync_pair, decltype(&daxsync_delete)> pair_{nullptr, daxsync_delete};
+};
+
+TEST_F(EntryFunctions, AnswerBeforeTheFirstCycle)
+{
+    EXPECT_EQ(daxsync_ok(pair_.get()), 1);
+    EXPECT_EQ(daxsync_default_sleep_tell(pair_.get()), 0);
+    EXPECT_EQ(notifications(), L"{\"notifications\":[]}");
+    EXPECT_EQ(daxsync_change_assetkey(pair_.get(), "me", 1, nullptr, folder_.path().c_str()), -1);
+    EXPECT_EQ(daxsync_change_assetkey(pair_.get(), "me", 1, "key", (folder_ / "missing").c_str()), -1);
+    daxsync_delete(nullptr);
+    freeme(nullptr);
+}
+
+TEST_F(EntryFunctions, CarryAFileStepByStep)
+{
+    daxsync_cb_register_keynotfound(pair_.get(), [](char const** assetId, int length, char** key, char** folder) {
+        EXPECT_EQ(std::string(*assetId, length), "me:1");
+        *key = strdup("known to the host only");
+        *folder = nullptr;
+        return 0;
+    });
+    daxsync_set_assetkey(pair_.get(), "me", 1, "forgotten", nullptr);
+    daxsync_clear_assets(pair_.get());
+    writeFile(folder_ / "plain/a", "text");
+    daxsync_init_state(pair_.get());
+    daxsync_scan_src_changes(pair_.get());
+    daxsync_scan_dest_changes(pair_.get());
+    daxsync_sync_changes(pair_.get());
+    daxsync_write_state(pair_.get());
+    daxsync_sync_end(pair_.get());
+    EXPECT_EQ(notifications(),
+              L"{\"notifications\":[{\"type\":\"SYNC\",\"message\":\"Copied (encrypted) a successfully.\"}]}");
+    EXPECT_TRUE(fs::exists(folder_ / "encrypted/a.daxel"));
+    EXPECT_EQ(daxsync_default_sleep_tell(pair_.get()), 10);
+    daxsync_clear_notifications(pair_.get());
+    EXPECT_EQ(notifications(), L"{\"notifications\":[]}");
+}
+
+TEST_F(EntryFunctions, LetNoExceptionOut)
+{
+    fs::remove(folder_ / "plain");
+    writeFile(folder_ / "encrypted/a.daxel", "a container");
+    daxsync_init_state(pair_.get());
+    EXPECT_EQ(daxsync_ok(pair_.get()), 0);
+    EXPECT_EQ(notifications(), L"{\"notifications\":[{\"type\":\"ERROR\",\"message\":\"STL exception, check logs\"}]}");
+    EXPECT_NE(readFile(folder_ / "state/syncpair.log").find("ERROR"), std::string::npos);
+    daxsync_sync_cycle(pair_.get());
+    EXPECT_TRUE(fs::exists(folder_ / "encrypted/a.daxel"));
+}
+
+} // namespace
