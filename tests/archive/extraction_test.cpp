@@ -1,4 +1,6 @@
+#include "archive/extract/extract_archive_file.h"
 #include "archive/hostile_zip.h"
+#include "archive/memory_archive.h"
 #include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
 
@@ -361,6 +363,43 @@ TEST_F(Extraction, FrontToBackGivesTheSameFiles)
     EXPECT_EQ(readFile(target / "sub/text"), "old");
     EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"sub/text", 1}}));
     EXPECT_EQ(readFile(target / "noise"), incompressible(100'000));
+}
+
+TEST_F(Extraction, SinglePassRestoresLinks)
+{
+    auto const item = [](auto... parts) { return makeObject<MemoryItem>(parts...); };
+    ZuPtr<MemoryArchive> const solid = newMemoryArchive(
+        session, {item(L"a/file", 0100640, "content"), item(L"a/same", 0100640, "", ZU_LINK_HARD, L"a/file"),
+                  item(L"b/damaged", 0100644, "damaged"), item(L"b/lost", 0100644, "", ZU_LINK_HARD, L"../outside"),
+                  item(L"b/pipe", 0010600, ""), item(L"b/told", 0120777, "", ZU_LINK_SYMBOLIC, L"../a/file"),
+                  item(L"b/written", 0120777, "../a/same"), item(L"c", 0100644, "last")});
+    ZuPtr<ZuExtractArchiveFile> const reader = ExtractArchiveFile::create(solid);
+    fs::create_directories(target / "b");
+    writeFile(target / "b/damaged", "old");
+    writeFile(target / "b/told", "old");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    log = makeObject<ExtractionLog>();
+    context->addProgressListener(log);
+    EXPECT_EQ(
+        reader->extractFilePattern(context, L"*", wide(target).c_str(), nullptr, extracting(), nullptr, wholeTree), 8U);
+    EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"b/damaged", ZuStatus::damagedArchive}}));
+    EXPECT_EQ(readFile(target / "a/same"), "content");
+    EXPECT_EQ(fs::hard_link_count(target / "a/same"), 2U);
+    EXPECT_EQ(readFile(target / "b/damaged"), "old");
+    EXPECT_FALSE(fs::exists(target / "b/lost"));
+    EXPECT_TRUE(fs::is_fifo(target / "b/pipe"));
+    EXPECT_EQ(fs::read_symlink(target / "b/told"), "../a/file");
+    EXPECT_EQ(readFile(target / "b/written"), "content");
+
+    // The walk ends with the last item that is wanted.
+    fs::remove_all(target);
+    ZuPtr<ZuArchiveItemSet> const set = zuCreateArchiveItemSet();
+    set->addItem(reader->findItem(L"a/file", ZuItemFlag::any));
+    set->addItem(reader->findItem(L"a/file", ZuItemFlag::any));
+    EXPECT_EQ(reader->extractFileSet(context, set, wide(target).c_str(), nullptr, extracting(), nullptr, wholeTree,
+                                     ZuItemFlag::any, 0, 0),
+              1U);
+    EXPECT_EQ(readFile(target / "a/file"), "content");
 }
 
 TEST_F(Extraction, PatternsSetsAndFiltersSelect)

@@ -1,8 +1,19 @@
 #include "archive/factory/archive_streams.h"
 
 #include "foundation/files/file_stream.h"
+#include "foundation/files/file_system.h"
+
+#include <sys/stat.h>
 
 namespace {
+
+// Opened for reading too, a pipe wouldn't wait for its reader, who then misses what was written before.
+unsigned int outputAccess(wchar_t const* path)
+{
+    unsigned int attributes = 0;
+    bool const isPipe = g_pFileSystem->getFileAttributes(attributes, path) && S_ISFIFO(attributes >> 16);
+    return isPipe ? ZuFileAccess::write : ZuFileAccess::readWrite;
+}
 
 void requireSession(ZuSession* session, ZuStream* stream)
 {
@@ -59,7 +70,7 @@ ZuPtr<ZuStream> newArchiveStream(SegmentRequest const& request)
             return segments;
     }
     if (request.create)
-        return FileStream::create(request.path, ZuFileAccess::readWrite, 0, ZuFileDisposition::createAlways, nullptr,
+        return FileStream::create(request.path, outputAccess(request.path), 0, ZuFileDisposition::createAlways, nullptr,
                                   request.stat, 0);
     bool const exclusive = request.options && (request.options->getFlags() & ZuArchiveOption::exclusive) &&
                            request.type != ZU_ARCHIVE_CAB && request.type != ZU_ARCHIVE_RAR;
