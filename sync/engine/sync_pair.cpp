@@ -14,8 +14,24 @@ namespace {
 // Entries of a scan between two pauses of a second.
 constexpr int scanPauseEvery = 500;
 
-constexpr int lastSourcePass = 5;
-constexpr int lastDestPass = 2;
+// Somebody may be in the middle of something: a tree is scanned until a pass finds nothing more, but not for ever.
+template <class Pause>
+void scanUntilQuiet(SyncPair& pair, Tree const& tree, int mostPasses, Pause const& pauseAfter)
+{
+    tree.changes.clear();
+    pair.renameHashesClear(tree.folder);
+    for (int pass = 1;; ++pass) {
+        SyncPair::ScanResult found = pair.scanForUpdates(tree, scanPauseEvery);
+        SyncPair::ScanResult const deletions = pair.scanForDeletes(tree, scanPauseEvery);
+        found.deleted = deletions.deleted;
+        found.foldersDeleted = deletions.foldersDeleted;
+        int const changes = found.changed + found.deleted + found.foldersAdded + found.foldersDeleted;
+        SYNCPAIR_DEBUG("scanUntilQuiet() pass=%d, changes=%d, records=%zu", pass, changes, tree.changes.size());
+        if (changes == 0 || pass == mostPasses)
+            return;
+        pair.sleepWithCheck(1, pauseAfter(pass, found, changes));
+    }
+}
 
 } // namespace
 
@@ -96,35 +112,17 @@ void SyncPair::syncCycle()
 
 void SyncPair::scanSrcChanges()
 {
-    srcSyncList.clear();
-    renameHashesClear(sourceFolder);
-    for (int pass = 0;; ++pass) {
-        ScanResult const updates = scanForUpdates(sourceTree(), scanPauseEvery);
-        ScanResult const deletes = scanForDeletes(sourceTree(), scanPauseEvery);
-        int const changes = updates.changed + updates.foldersAdded + deletes.deleted + deletes.foldersDeleted;
-        SYNCPAIR_DEBUG("scanSrcChanges() changes=%d, records=%zu", changes, srcSyncList.size());
-        if (changes == 0 || pass == lastSourcePass)
-            break;
+    scanUntilQuiet(*this, sourceTree(), 6, [](int, ScanResult const& found, int changes) {
         // Whoever moves folders about isn't done yet.
-        bool const foldersMove = updates.foldersAdded != 0 || deletes.foldersDeleted != 0;
-        sleepWithCheck(1, foldersMove ? std::min(1500L + 500L * changes, 6000L) : 1500L);
-    }
+        bool const foldersMove = found.foldersAdded != 0 || found.foldersDeleted != 0;
+        return foldersMove ? std::min(1500L + 500L * changes, 6000L) : 1500L;
+    });
     resolveRename(sourceTree(), destTree());
 }
 
 void SyncPair::scanDestChanges()
 {
-    destSyncList.clear();
-    renameHashesClear(destFolder);
-    for (int pass = 0;; ++pass) {
-        ScanResult const updates = scanForUpdates(destTree(), scanPauseEvery);
-        ScanResult const deletes = scanForDeletes(destTree(), scanPauseEvery);
-        int const changes = updates.changed + updates.foldersAdded + deletes.deleted + deletes.foldersDeleted;
-        SYNCPAIR_DEBUG("scanDestChanges() changes=%d, records=%zu", changes, destSyncList.size());
-        if (changes == 0 || pass == lastDestPass)
-            break;
-        sleepWithCheck(1, 1000L * (pass + 1));
-    }
+    scanUntilQuiet(*this, destTree(), 3, [](int pass, ScanResult const&, int) { return 1000L * pass; });
     resolveRename(destTree(), sourceTree());
 }
 
