@@ -77,9 +77,8 @@ void CryptoProvider::getRandom(void* buffer, unsigned int size)
 
 void CryptoProvider::initAlgs(unsigned int const* mask, unsigned int words)
 {
-    enabled_ = (1U << std::size(g_algs)) - 1;
-    if (mask && words)
-        enabled_ &= *mask;
+    constexpr unsigned int all = (1U << std::size(g_algs)) - 1;
+    enabled_ = mask && words ? all & *mask : all;
 }
 
 ZuPtr<ZuHash> CryptoProvider::createHash(unsigned int id)

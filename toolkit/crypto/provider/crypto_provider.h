@@ -7,6 +7,8 @@
 #include <Brimcore/crypto/data_transform.h>
 #include <Brimcore/crypto/hash.h>
 
+#include <atomic>
+
 class CryptoProvider : public ZuCryptoProvider {
 public:
     using ZuAlg = ::ZuAlg;
@@ -33,7 +35,8 @@ public:
                                            void const* salt, unsigned int saltSize);
 
 private:
-    unsigned int enabled_ = 0;
+    // A session enables all again whenever it lists them, while others use it.
+    std::atomic<unsigned int> enabled_ = 0;
 };
 
 class CryptoAlgorithm : public ZuCounted<ZuCryptoAlg> {
