@@ -22,6 +22,7 @@
 #include <thread>
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/random.h>
 #include <unistd.h>
 
@@ -30,6 +31,13 @@ namespace fs = std::filesystem;
 namespace {
 
 std::sig_atomic_t volatile isInterrupted = 0;
+
+void interrupt(int)
+{
+    constexpr std::string_view hint = "\nEnding this cycle; interrupt again to stop at once.\n";
+    isInterrupted = 1;
+    [[maybe_unused]] ssize_t const written = write(STDERR_FILENO, hint.data(), hint.size());
+}
 
 void waitSeconds(int seconds)
 {
@@ -198,6 +206,7 @@ Pair prepare(fs::path inside, fs::path outside)
             throw std::runtime_error("The key is kept in " + home.folder.native() + ", which lies in " +
                                      folder.native() + ". Set XDG_STATE_HOME to a folder outside of it.");
     fs::create_directories(home.folder);
+    fs::permissions(home.folder, fs::perms::owner_all); // the state and the log tell the names of all files
     std::string const key = readKey(home);
 
     fs::path const state = home.pairs / pairName(inside, outside);
@@ -207,6 +216,10 @@ Pair prepare(fs::path inside, fs::path outside)
         fs::create_directories(outside);
         fs::create_directories(state);
     }
+    // Two engines over the same folders would take each other's work for the user's. Held until the program ends.
+    int const lock = open((state / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (flock(lock, LOCK_EX | LOCK_NB) != 0)
+        throw std::runtime_error("Another program keeps these folders in step already.");
     std::cout << "Plain files:     " << inside.native() << "\nContainers:      " << outside.native()
               << "\nKey, keep it:    " << home.keyFile.native() << "\nState and log:   " << state.native() << std::endl;
     return {inside, outside, state, key};
@@ -221,11 +234,11 @@ int main(int argc, char** argv)
         return 2;
     }
     std::setlocale(LC_CTYPE, "C.UTF-8");
-    struct sigaction interrupt {};
-    interrupt.sa_handler = [](int) { isInterrupted = 1; };
-    interrupt.sa_flags = SA_RESETHAND;
-    sigaction(SIGINT, &interrupt, nullptr);
-    sigaction(SIGTERM, &interrupt, nullptr);
+    struct sigaction once {};
+    once.sa_handler = interrupt;
+    once.sa_flags = SA_RESETHAND;
+    sigaction(SIGINT, &once, nullptr);
+    sigaction(SIGTERM, &once, nullptr);
     try {
         Pair const folders = argc == 3 ? prepare(argv[1], argv[2]) : prepare("plain", "encrypted");
         if (argc == 1)

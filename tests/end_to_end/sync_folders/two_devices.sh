@@ -32,6 +32,7 @@ echo "with an odd name" > $'plain/a\\b "c" \xff'
 start
 until_true '[ -e encrypted/Bücher/large.daxel ] && [ $(ls encrypted | wc -l) = 3 ]'
 [ "$(stat -c %a state/daxsync/asset_key)" = 600 ] || fail "the key's mode"
+! "$sync_folders" plain encrypted > second 2>&1 || fail "two hosts ran at once"
 stop
 other_device
 diff -r -x .rid plain other/plain || fail "the other device got something else"
