@@ -16,6 +16,7 @@ namespace Daxel {
 namespace {
 
 constexpr int copyTries = 5;
+constexpr std::time_t secondsBetweenStateWrites = 60;
 
 ItemKind kindOf(SyncObject const& change)
 {
@@ -203,6 +204,7 @@ void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
     SYNCPAIR_DEBUG("resolveSync() %s, records=%zu", nativeFromWide(tree1.folder).c_str(), tree1.changes.size());
     RootWatch const roots(*this);
     SyncResolution resolution(*this, tree1, tree2);
+    std::time_t nextStateWrite = Clock::now() + secondsBetweenStateWrites;
     int number = 0;
     auto const goOnAfterFailure = [](auto const& step) {
         try {
@@ -219,6 +221,13 @@ void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
             Clock::sleep(std::chrono::milliseconds(1));
         if (!roots.areThere())
             break;
+        // A first cycle can take hours. If it's ended on the way, what it has carried over mustn't look new: files that
+        // were deleted since would come back.
+        if (Clock::now() >= nextStateWrite) {
+            goOnAfterFailure([this] { writeStateLists(); });
+            dirty = true;
+            nextStateWrite = Clock::now() + secondsBetweenStateWrites;
+        }
         bool const isChangedInBoth = resolution.isChangedInBoth(key, change);
         goOnAfterFailure([&] {
             if (isChangedInBoth)

@@ -68,6 +68,24 @@ TEST_F(State, SurvivesARestart)
     EXPECT_EQ(plainTree(), encryptedTree());
 }
 
+TEST_F(State, IsWrittenDuringALongCycle)
+{
+    for (char const* const name : {"a", "b", "c"})
+        savePlain(name, "text");
+    handler->duringCopy = [this](boost::filesystem::path const& source) {
+        now += 100;
+        if (source.filename() == "c")
+            throw 1; // the end of the run
+        return true;
+    };
+    EXPECT_ANY_THROW(cycle());
+    fs::remove(inside / "a");
+    start();
+    cycle();
+    EXPECT_EQ(plainTree(), (Tree{{"b", "text"}, {"c", "text"}}));
+    EXPECT_EQ(encryptedTree(), plainTree());
+}
+
 // Both trees are there already, as when a second device is set up; or the state folder was removed.
 TEST_F(State, IsRebuiltFromEqualTimes)
 {
