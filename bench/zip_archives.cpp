@@ -4,6 +4,7 @@
 
 #include <Brimcore/archive/archive_context.h>
 #include <Brimcore/archive/archive_factories.h>
+#include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/archive/options/item_options.h>
 #include <Brimcore/archive/session.h>
 #include <Brimcore/foundation/text_conversion.h>
@@ -55,7 +56,9 @@ struct Samples {
         for (unsigned int i = 0; i < smallFiles; ++i)
             std::ofstream(folder / "many" / std::to_string(i)).write(sampleText().data() + i * 100, 1024);
         run("cd " + folder.native() +
-            " && zip -qr many.zip many && 7z a -tzip -mx1 -mem=AES256 -psecret winzip.zip text");
+            " && zip -qr many.zip many && 7z a -tzip -mx1 -mem=AES256 -psecret winzip.zip text && zip -q0 stored.zip "
+            "noise"
+            " && (zip -qr - text many | cat > piped.zip)");
     }
     ~Samples() { fs::remove_all(folder); }
 
@@ -94,13 +97,29 @@ void pack(std::string const& what, ZU_COMPRESS_METHOD method, unsigned short lev
     writer->saveFile(toolkit.context, 0);
 }
 
-void unpack(fs::path const& archive)
+void unpack(fs::path const& archive, unsigned int openFlags = 0)
+{
+    Toolkit const toolkit;
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setFlags(openFlags);
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(toolkit.session, toolkit.context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, options);
+    reader->extractFilePattern(toolkit.context, L"*", wide(samples() / "out").c_str(), nullptr, nullptr, nullptr,
+                               ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
+}
+
+// All entries go on as they are.
+void copy(fs::path const& archive)
 {
     Toolkit const toolkit;
     ZuPtr<ZuExtractArchiveFile> const reader =
         zuOpenArchiveFile(toolkit.session, toolkit.context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
-    reader->extractFilePattern(toolkit.context, L"*", wide(samples() / "out").c_str(), nullptr, nullptr, nullptr,
-                               ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
+    ZuPtr<ZuCreateArchiveFile> const writer = zuCreateArchiveFile(
+        toolkit.session, toolkit.context, wide(samples() / "out.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr, nullptr);
+    ZuPtr<ZuIterator> const items = reader->itemIterator(ZuItemFlag::any, false, ZU_SORT_NONE, 0);
+    while (ZuArchiveItem* const item = items->next())
+        writer->addExistingItem(toolkit.context, reader, item, nullptr, nullptr, nullptr);
+    writer->saveFile(toolkit.context, 0);
 }
 
 // Each run begins without the files of the one before.
@@ -152,6 +171,10 @@ MEASURE(openManyEntries, 0, {
     zuOpenArchiveFile(toolkit.session, toolkit.context, wide(samples() / "many.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr);
 });
 COMPARE(openManyEntries_unzip, 0, "unzip -l many.zip");
+MEASURE(copyEntry, largeSize, copy(samples() / "stored.zip"));
+COMPARE(copyEntry_cp, largeSize, "cp stored.zip out.zip");
+MEASURE(frontToBack, largeSize + smallFiles * 1024, unpack(samples() / "piped.zip", ZuArchiveOption::sequential));
+COMPARE(frontToBack_bsdtar, largeSize + smallFiles * 1024, "mkdir out && cat piped.zip | bsdtar -xf - -C out");
 MEASURE(decryptWinZip, largeSize, unpack(samples() / "winzip.zip"));
 COMPARE(decryptWinZip_7z, largeSize, "7z x -psecret -oout winzip.zip");
 

@@ -170,6 +170,7 @@ TEST_F(ZipTest, CopiesOfItemsStayWhole)
     Files const files = {{"plain", compressible(100'000)},
                          {"traditional", compressible(70'000)},
                          {"strong", incompressible(70'000)},
+                         {"large", incompressible(9'000'000)},
                          {"empty", ""}};
     std::filesystem::path const first = folder / "first.zip";
     std::swap(archive, const_cast<std::filesystem::path&>(first));

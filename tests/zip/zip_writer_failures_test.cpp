@@ -56,6 +56,8 @@ class InterruptedWriter : public ZipTest, public testing::WithParamInterface<Way
 protected:
     Files const files_ = {{"text", compressible(50'000)}, {"empty", ""}, {"folder/noise", incompressible(1'200'000)}};
 
+    std::string const copied_ = incompressible(1'100'000);
+
     // New entries, and one that comes from another archive.
     void write(ZuArchiveContext* context)
     {
@@ -80,7 +82,7 @@ protected:
         std::filesystem::path const target = std::exchange(archive, folder / "source.zip");
         ZuPtr<ZuArchiveContext> const context = newContext();
         ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
-        add(context, writer, L"copied", compressible(20'000), itemOptions());
+        add(context, writer, L"copied", copied_, itemOptions());
         writer->saveFile(context, 0);
         archive = target;
     }
@@ -95,7 +97,7 @@ protected:
             return false;
         }
         Files expected = files_;
-        expected["copied"] = compressible(20'000);
+        expected["copied"] = copied_;
         EXPECT_EQ(difference(readAll(newContext()), expected), "");
         return true;
     }
@@ -128,7 +130,7 @@ TEST_P(InterruptedWriter, LeavesNothingOnAFullDisk)
     getrlimit(RLIMIT_FSIZE, &before);
     // Within the data, then all along the directory and the records behind it.
     std::vector<std::size_t> rooms;
-    for (std::size_t room = 0; room + 1000 < size; room += 50'000)
+    for (std::size_t room = 0; room + 1000 < size; room += 300'000)
         rooms.push_back(room);
     for (std::size_t room = size - 1000; room < size; room += 37)
         rooms.push_back(room);

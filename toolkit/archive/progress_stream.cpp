@@ -115,6 +115,15 @@ unsigned int ProgressStream::write(void const* buffer, unsigned int size)
     }
 }
 
+void ProgressStream::passed(unsigned int bytes)
+try {
+    begin();
+    count(bytes);
+} catch (ZuException const& failure) {
+    finish(failure.getStatus());
+    throw;
+}
+
 unsigned long long ProgressStream::seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment)
 {
     if (parent_)

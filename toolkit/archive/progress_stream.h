@@ -21,6 +21,8 @@ public:
     // A ZuException on the way ends the item with its status before it goes on.
     unsigned int read(void* buffer, unsigned int size) override;
     unsigned int write(void const* buffer, unsigned int size) override;
+    // For bytes that went to the target by another way.
+    void passed(unsigned int bytes);
     unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment) override;
     void close() override { finish(0); }
     ZuPtr<ZuStream> clone() override { return {}; }

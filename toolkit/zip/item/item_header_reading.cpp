@@ -63,6 +63,16 @@ private:
     Bytes bytes_;
 };
 
+// Usually the texts are in the stream's buffer already, while a seek asks the system.
+void skipTexts(ZuStream* stream, unsigned int size)
+{
+    std::array<unsigned char, 256> texts;
+    if (size <= texts.size())
+        readFully(stream, texts.data(), size);
+    else
+        stream->seek(size, ZU_SEEK_CURRENT, zuCurrentSegment);
+}
+
 char const* characters(Bytes bytes)
 {
     return reinterpret_cast<char const*>(bytes.data());
@@ -198,8 +208,7 @@ bool ZipArchiveItem::loadUnicodeText(Bytes data, Bytes raw, ZuString& text)
 
 unsigned int ZipArchiveItem::skipLocalHeader(ZuStream* stream, bool check)
 {
-    constexpr unsigned short compared =
-        ZipGeneralFlag::encrypted | ZipGeneralFlag::patched | ZipGeneralFlag::strong;
+    constexpr unsigned short compared = ZipGeneralFlag::encrypted | ZipGeneralFlag::patched | ZipGeneralFlag::strong;
 
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
@@ -208,7 +217,7 @@ unsigned int ZipArchiveItem::skipLocalHeader(ZuStream* stream, bool check)
     if (check && ((field<std::uint16_t>(header, 6) ^ generalFlags_) & compared))
         throw ZuException(ZuStatus::damagedLocalHeader);
     unsigned int const texts = field<std::uint16_t>(header, 26) + field<std::uint16_t>(header, 28);
-    stream->seek(texts, ZU_SEEK_CURRENT, zuCurrentSegment);
+    skipTexts(stream, texts);
     return localSize + texts;
 }
 
@@ -218,7 +227,7 @@ unsigned int ZipArchiveItem::readLocalExtraData(ZuStream* stream, ZuBuffer& extr
         throw ZuException(ZuStatus::invalidArgument);
     stream->seek(streamOffset_, ZU_SEEK_BEGIN, streamSegment_);
     auto const header = readFixedPart<localSize>(stream, false, zipLocalSignature, ZuStatus::damagedLocalHeader);
-    stream->seek(field<std::uint16_t>(header, 26), ZU_SEEK_CURRENT, zuCurrentSegment);
+    skipTexts(stream, field<std::uint16_t>(header, 26));
     extra.release();
     unsigned int const length = field<std::uint16_t>(header, 28);
     if (length != 0 && readFully(stream, extra.allocate(length), length) != length)

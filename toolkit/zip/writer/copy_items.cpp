@@ -1,3 +1,4 @@
+#include "foundation/files/copy_file_range.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
@@ -24,6 +25,26 @@ void writeDescriptor(ZuStream* stream, ZipArchiveItem& item)
     unsigned int const length = to - record.data();
     if (stream->write(record.data(), length) != length)
         throw ZuException(ZuStatus::shortWrite);
+}
+
+// Large data go from file to file inside the system. Answers how much came; nothing when that can't be done here.
+unsigned long long copyInSystem(ZuStream* archive, ZuStream* output, ProgressStream& progress, unsigned long long size)
+{
+    constexpr unsigned long long worthIt = 1 << 20, piece = 8 << 20;
+
+    auto* const from = interfaceOf<FileStream>(archive);
+    auto* const to = interfaceOf<FileStream>(output);
+    if (!from || !to || size < worthIt)
+        return 0;
+    unsigned long long copied = 0;
+    while (copied < size) {
+        unsigned long long const count = copyFileRange(*from, *to, std::min(size - copied, piece));
+        if (count == 0)
+            break;
+        progress.passed(count);
+        copied += count;
+    }
+    return copied;
 }
 
 // Copies decoded data under all checks that the source has for them.
@@ -141,6 +162,7 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
         item.setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
     if (item.isCheckedByDate())
         item.takeHeaderDate(*sourceItem);
+    ZuPtr<ZuStream> const archive = source->extractStream(data.context, nullptr, rawData);
     ZuPtr<ZuStream> const stored = source->extractStream(data.context, sourceItem, rawData);
     if (!stored)
         throw ZuException(ZuStatus::missingData);
@@ -148,10 +170,11 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
         data.start = {stream_->tell(), stream_->getSegment()};
         item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
         unsigned long long const size = sourceItem->getCompressSize();
-        unsigned long long copied = 0;
         ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
         progress->reset(stream_, &item, ZU_PROGRESS_COPY_STORED, size, nullptr);
-        stored->copyTo(progress, size, nullptr, &copied);
+        unsigned long long copied = copyInSystem(archive, stream_, *progress, size);
+        if (copied == 0)
+            stored->copyTo(progress, size, nullptr, &copied);
         progress->close();
         // A cut entry must not take the place of a whole one.
         if (copied != size)
