@@ -343,6 +343,20 @@ TEST_F(Extraction, HardLinksLeadToTheFileOfTheSameExtraction)
     EXPECT_EQ(fs::hard_link_count(target / "third"), 1U);
 }
 
+TEST_F(Extraction, GoesDeeperThanPathsDo)
+{
+    std::string path;
+    for (int i = 0; i < 1000; ++i)
+        path += "abcd/";
+    makeZip(archive, {{path + "file", "x"}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader = open(context);
+    EXPECT_EQ(reader->extractFile(context, reader->findItem(L"abcd", ZuItemFlag::any), wide(target).c_str(), nullptr,
+                                  extracting(), nullptr, wholeTree),
+              1001U);
+    EXPECT_EQ(runCommand("find '" + target.native() + "' -name file -size 1c | wc -l").output, "1\n");
+}
+
 TEST_F(Extraction, FrontToBackGivesTheSameFiles)
 {
     fs::path const source = folder / "source";

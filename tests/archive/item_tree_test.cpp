@@ -91,6 +91,9 @@ TEST_F(ItemTree, ClashingNamesFollowTheFlags)
     EXPECT_NE(tree->findItem(L"report.txt", file), old);
     EXPECT_EQ(old->getParentFolder(), nullptr);
 
+    for (int i = 4; i < 5000; ++i)
+        ASSERT_EQ(add(L"report.txt", ZuAddItem::number), "report(" + std::to_string(i) + ").txt");
+
     // A folder that only other paths named becomes the one that an entry describes.
     add(L"d/x");
     EXPECT_TRUE(tree->findItem(L"d", folder)->getFlags() & ZuItemFlag::virtualFolder);

@@ -69,5 +69,6 @@ protected:
 private:
     unsigned int sharedLocks_ = 0;
     unsigned int streamLocks_ = 0;
+    ZuPtr<ZuStream> unreadStream_;
     std::mutex lockMutex_;
 };

@@ -29,9 +29,12 @@ bool ExtractArchive::lock(ZuArchiveContext* context, ZU_EXTRACT_LT type)
         ++sharedLocks_;
         return true;
     case ZU_LOCK_OWN_STREAM:
-        // The first reader keeps the archive's own stream; each further one gets a copy.
-        if (streamLocks_ > 0) {
-            ZuPtr<ZuStream> const copy = archiveStream_ ? archiveStream_->clone() : nullptr;
+        // The first reader keeps the archive's own stream, and may be reading when the others come: each of them gets a
+        // copy of one that nobody reads.
+        if (streamLocks_ == 0) {
+            unreadStream_ = archiveStream_ ? archiveStream_->clone() : nullptr;
+        } else {
+            ZuPtr<ZuStream> const copy = unreadStream_ ? unreadStream_->clone() : nullptr;
             if (!copy)
                 return false;
             own.setArchiveStream(this, copy);
@@ -53,7 +56,11 @@ bool ExtractArchive::unlock(ZuArchiveContext* context, ZU_EXTRACT_LT type)
         return drop(sharedLocks_);
     case ZU_LOCK_OWN_STREAM:
         own.setArchiveStream(this, nullptr);
-        return drop(streamLocks_);
+        if (!drop(streamLocks_))
+            return false;
+        if (streamLocks_ == 0)
+            unreadStream_ = nullptr;
+        return true;
     case ZU_LOCK_EXCLUSIVE:
         return false;
     }

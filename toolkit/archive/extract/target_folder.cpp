@@ -115,27 +115,34 @@ std::string_view TargetFolder::baseOf(std::string_view path) const
 
 std::shared_ptr<int const> TargetFolder::openParent(std::string_view base, std::string_view relative, bool create)
 {
+    // The way up from a deep folder is as long as the way down: one in so many stays open.
+    constexpr unsigned int keptOpen = 32;
+
     std::string const top(base.empty() ? "." : base);
     std::string const parent = top + "//" + std::string(relative);
-    if (lastFolder_ && parent == lastParent_)
-        return lastFolder_;
-    if (create)
-        g_pFileSystem->createFolder(wideFromNative(top).c_str(), nullptr);
-    int descriptor = ::open(top.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
-    if (descriptor < 0)
-        fail(top, errno);
-    std::shared_ptr<int const> folder = hold(descriptor);
-    for (std::string_view rest = relative; !rest.empty();) {
-        std::string const name(rest.substr(0, rest.find('/')));
-        rest.remove_prefix(std::min(rest.size(), name.size() + 1));
+    while (!way_.empty() && !parent.starts_with(way_.back().path))
+        way_.pop_back();
+    if (way_.empty()) {
+        if (create)
+            g_pFileSystem->createFolder(wideFromNative(top).c_str(), nullptr);
+        int const descriptor = ::open(top.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+        if (descriptor < 0)
+            fail(top, errno);
+        way_.push_back({top + "//", 0, hold(descriptor)});
+    }
+    while (way_.back().path.size() < parent.size()) {
+        Step const last = way_.back();
+        std::size_t const end = parent.find('/', last.path.size());
+        std::string const name = parent.substr(last.path.size(), end - last.path.size());
         if (name == "." || name == "..")
             fail(ZuStatus::accessDenied, relative, 0);
-        if (!name.empty())
-            folder = hold(enterFolder(*folder, name, create, relative));
+        std::shared_ptr<int const> const folder =
+            name.empty() ? last.folder : hold(enterFolder(*last.folder, name, create, relative));
+        if (last.depth % keptOpen != 0)
+            way_.pop_back();
+        way_.push_back({parent.substr(0, end + 1), last.depth + 1, folder});
     }
-    lastParent_ = parent;
-    lastFolder_ = folder;
-    return folder;
+    return way_.back().folder;
 }
 
 TargetFolder::Place TargetFolder::locate(wchar_t const* path, bool create)

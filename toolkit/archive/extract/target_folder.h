@@ -8,6 +8,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <vector>
 
 struct stat;
 
@@ -59,9 +60,13 @@ private:
     // Asked once: finding it out takes longer than writing a small file.
     unsigned int const umask_;
     std::set<std::string, std::less<>> trusted_;
-    // Items of one folder mostly come together.
-    std::string lastParent_;
-    std::shared_ptr<int const> lastFolder_;
+    // Down to the last parent: items of one folder mostly come together.
+    struct Step {
+        std::string path;
+        unsigned int depth;
+        std::shared_ptr<int const> folder;
+    };
+    std::vector<Step> way_;
 };
 
 // A regular file that comes into being: an older one of its name stays until all is well.

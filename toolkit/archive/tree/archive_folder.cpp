@@ -254,18 +254,27 @@ ZuArchiveItem* ArchiveFolder::insertUnderName(ZuArchiveItemUpdate* item, Archive
 ZuArchiveItem* ArchiveFolder::insertNumbered(ZuArchiveItemUpdate* item, ArchiveFolderItem* entry, unsigned int flags)
 {
     constexpr int attempts = 1000;
-    std::vector<wchar_t> name;
-    for (int attempt = 0; attempt < attempts; ++attempt) {
-        if (ZuArchiveItem* const added = insertUnderName(item, entry, flags & ~ZuAddItem::asIs))
-            return added;
-        if (name.empty()) {
-            std::wstring_view const current = item->getName();
-            name.assign(current.begin(), current.end());
-            name.resize(current.size() + 12);
-        }
-        zuFileNameIncrementName(name.data(), name.size(), ZU_NAME_LONG);
-        item->setName(name.data());
+    constexpr std::size_t roomForNumber = 12;
+
+    flags &= ~ZuAddItem::asIs;
+    if (ZuArchiveItem* const added = insertUnderName(item, entry, flags))
+        return added;
+    if (!numbered_)
+        numbered_ = std::make_unique<std::map<std::wstring, std::wstring>>();
+    std::wstring const taken = item->getName();
+    std::wstring& last = numbered_->try_emplace(taken, taken).first->second;
+    // What was removed meanwhile left its number free.
+    if (!findItemType(last.c_str(), ZuItemFlag::any | ZuItemFlag::noLinks))
+        last = taken;
+    for (int attempt = 1; attempt < attempts; ++attempt) {
+        std::size_t const length = last.size();
+        last.resize(length + roomForNumber);
+        zuFileNameIncrementName(last.data(), last.size(), ZU_NAME_LONG);
+        last.resize(std::wcslen(last.c_str()));
+        item->setName(last.c_str());
         item->setFlags(ZuItemFlag::renamed, 0);
+        if (ZuArchiveItem* const added = insertUnderName(item, entry, flags))
+            return added;
     }
     return nullptr;
 }

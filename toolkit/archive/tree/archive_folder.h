@@ -6,6 +6,10 @@
 
 #include <Brimcore/archive/items/archive_folder.h>
 
+#include <map>
+#include <memory>
+#include <string>
+
 // How addItem takes a name that is there already, and the item's own name.
 namespace ZuAddItem {
 
@@ -89,5 +93,7 @@ private:
     ZuArchiveRootFolder* root_ = nullptr;
     // How many folders are around it.
     unsigned int depth_ = 0;
+    // The last name that was made for each one that was taken: an archive may have the same name many thousand times.
+    std::unique_ptr<std::map<std::wstring, std::wstring>> numbered_;
     unsigned char folderFlags_ = caseSensitive;
 };
