@@ -101,7 +101,7 @@ private:
 
     // Wide enough for nearly all symbols of real data, small enough to stay in the processor's first cache.
     CodeTable<literalSymbols, 11> literalTable_;
-    CodeTable<distanceSymbols, 8> distanceTable_;
+    CodeTable<distanceSymbols, 9> distanceTable_;
     CodeTable<sizeSymbols, 7, 7> packingTable_;
 
     std::array<std::uint8_t, windowSize + copyOverrun> window_;
