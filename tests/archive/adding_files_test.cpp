@@ -1,3 +1,4 @@
+#include "archive/cancelling_listener.h"
 #include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
 
@@ -265,44 +266,13 @@ TEST_F(AddingFiles, PatternsSelectAndFiltersLeaveOut)
 // At whatever report the listener cancels: no half an archive stays.
 TEST_F(AddingFiles, CancellingLeavesNoArchive)
 {
-    class Cancelling : public ZuCounted<ZuProgressListener> {
-    public:
-        explicit Cancelling(unsigned int at) : left(at) {}
-        unsigned int left;
-        bool asked = false;
-        void* getInterface(unsigned int) override { return nullptr; }
-        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
-                                   unsigned long long) override
-        {
-            return answer();
-        }
-        unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
-                              unsigned long long) override
-        {
-            return answer();
-        }
-        unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
-                                 unsigned int) override
-        {
-            return 0;
-        }
-
-    private:
-        unsigned int answer()
-        {
-            // Whoever cancels goes on saying so.
-            asked = left == 0;
-            left -= asked ? 0 : 1;
-            return asked ? ZuStatus::cancelled : 0;
-        }
-    };
     fs::create_directories(source / "top");
     writeFile(source / "top/large", incompressible(1'000'000));
     writeFile(source / "top/small", "x");
     unsigned int cancelled = 0;
     for (unsigned int at = 0;; ++at) {
         ZuPtr<ZuArchiveContext> const context = newContext();
-        ZuPtr<Cancelling> const cancelling = makeObject<Cancelling>(at);
+        ZuPtr<CancellingListener> const cancelling = makeObject<CancellingListener>(at);
         context->addProgressListener(cancelling);
         ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
         try {
@@ -315,7 +285,7 @@ TEST_F(AddingFiles, CancellingLeavesNoArchive)
             ++cancelled;
             continue;
         }
-        EXPECT_FALSE(cancelling->asked) << "a request to cancel was passed over, number " << at;
+        EXPECT_FALSE(cancelling->hasAsked()) << "a request to cancel was passed over, number " << at;
         break;
     }
     EXPECT_GT(cancelled, 5U);

@@ -1,3 +1,4 @@
+#include "archive/cancelling_listener.h"
 #include "archive/extract/extract_archive_file.h"
 #include "archive/hostile_zip.h"
 #include "archive/memory_archive.h"
@@ -471,30 +472,6 @@ TEST_F(Extraction, PatternsSetsAndFiltersSelect)
 // Wherever the user stops it: a file is there whole, or as it was.
 TEST_F(Extraction, CancellingLeavesWholeFiles)
 {
-    class Cancelling : public ExtractionLog {
-    public:
-        explicit Cancelling(unsigned int at) : left(at) {}
-        unsigned int left;
-        bool asked = false;
-        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
-                                   unsigned long long) override
-        {
-            return answer();
-        }
-        unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
-                              unsigned long long) override
-        {
-            return answer();
-        }
-
-    private:
-        unsigned int answer()
-        {
-            asked |= left == 0;
-            left -= asked ? 0 : 1;
-            return asked ? ZuStatus::cancelled : 0;
-        }
-    };
     Files const files = {{"large", compressible(1'000'000)}, {"sub/small", "x"}, {"sub/text", compressible(300'000)}};
     ZuPtr<ZuArchiveContext> const writing = newContext();
     ZuPtr<ZuCreateArchiveFile> const writer = newArchive(writing);
@@ -508,7 +485,7 @@ TEST_F(Extraction, CancellingLeavesWholeFiles)
             fs::create_directory(target);
             writeFile(target / "large", "old");
             ZuPtr<ZuArchiveContext> const context = newContext();
-            ZuPtr<Cancelling> const cancelling = makeObject<Cancelling>(at);
+            ZuPtr<CancellingListener> const cancelling = makeObject<CancellingListener>(at);
             context->addProgressListener(cancelling);
             unsigned int status = 0;
             try {
@@ -517,7 +494,7 @@ TEST_F(Extraction, CancellingLeavesWholeFiles)
                 status = failure.getStatus();
                 ++cancelled;
             }
-            ASSERT_EQ(status, cancelling->asked ? ZuStatus::cancelled : 0U) << at;
+            ASSERT_EQ(status, cancelling->hasAsked() ? ZuStatus::cancelled : 0U) << at;
             for (auto const& entry : fs::recursive_directory_iterator(target)) {
                 if (!entry.is_regular_file())
                     continue;

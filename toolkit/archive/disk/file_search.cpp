@@ -194,6 +194,7 @@ void FileSearch::searchFolder(Search& search, Folder const& folder)
 
     ZuString all = path;
     all.append(L"*");
+    ZuString name;
     FileFind found;
     bool more = found.find(all);
     // A folder that can be read lists at least itself.
@@ -201,6 +202,10 @@ void FileSearch::searchFolder(Search& search, Folder const& folder)
         unlisted_.push_back({path, g_pFileSystem->lookupError(errno)});
     for (; more; more = found.next()) {
         if (found.isDots())
+            continue;
+        // Most files are left out by their names: asking for their metadata would take the longest.
+        found.getName(name, ZU_NAME_LONG);
+        if (!found.mayBeFolder() && !search.names->isNameMatch(name))
             continue;
         ZuStat stat, link;
         found.getStat(stat, ZU_NAME_LONG, search.has(ZuSearchFlag::followLinks) ? nullptr : &link);

@@ -227,25 +227,13 @@ void TargetFolder::applyStat(wchar_t const* path, ZuStat const& stat)
 }
 
 TargetFile::TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld)
-    : folder_(folder), path_(path), place_(folder.locate(path, true))
+    : folder_(folder), path_(path), place_(folder.locate(path, true)), writtenPath_(place_.path())
 {
     constexpr unsigned int ownerOnly = 0600;
 
-    struct stat status;
-    bool const exists = ::lstat(place_.path(), &status) == 0;
-    if (exists && keepOld)
-        fail(ZuStatus::alreadyExists, nativeFromWide(path), EEXIST);
-    if (exists && S_ISDIR(status.st_mode))
-        fail(ZuStatus::pathIsFolder, nativeFromWide(path), EISDIR);
-    writtenPath_ = place_.path();
-    int descriptor = -1;
-    if (exists)
-        descriptor = openBeside(ownerOnly);
-    else
-        descriptor = ::open(place_.path(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, ownerOnly);
-    // The folder may take no new file, and the old one new content all the same.
-    if (exists && descriptor < 0 && errno == EACCES && S_ISREG(status.st_mode))
-        descriptor = ::open(place_.path(), O_RDWR | O_TRUNC | O_NOFOLLOW | O_CLOEXEC);
+    int descriptor = ::open(place_.path(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, ownerOnly);
+    if (descriptor < 0 && errno == EEXIST && !keepOld)
+        descriptor = openReplacement(ownerOnly);
     if (descriptor < 0)
         fail(nativeFromWide(path), errno);
     std::FILE* const file = ::fdopen(descriptor, "w+");
@@ -257,17 +245,28 @@ TargetFile::TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld)
     stream_ = FileStream::create(file, 0, nullptr);
 }
 
-int TargetFile::openBeside(unsigned int mode)
+// Answers -1 with errno set, as open does.
+int TargetFile::openReplacement(unsigned int mode)
 {
-    std::error_code error;
-    std::string const beside = createBeside(place_.path(), error, mode).native();
-    if (error) {
-        errno = error.value();
+    struct stat status;
+    if (::lstat(place_.path(), &status) != 0)
+        return -1;
+    if (S_ISDIR(status.st_mode)) {
+        errno = EISDIR;
         return -1;
     }
-    writtenPath_ = beside;
-    replaces_ = true;
-    return ::open(beside.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+    std::error_code error;
+    std::string const beside = createBeside(place_.path(), error, mode).native();
+    if (!error) {
+        writtenPath_ = beside;
+        replaces_ = true;
+        return ::open(beside.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+    }
+    errno = error.value();
+    // The folder may take no new file, and the old one new content all the same.
+    if (errno != EACCES || !S_ISREG(status.st_mode))
+        return -1;
+    return ::open(place_.path(), O_RDWR | O_TRUNC | O_NOFOLLOW | O_CLOEXEC);
 }
 
 TargetFile::~TargetFile()

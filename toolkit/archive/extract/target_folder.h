@@ -84,7 +84,7 @@ public:
     void abandon(bool keepPartial) noexcept;
 
 private:
-    int openBeside(unsigned int mode);
+    int openReplacement(unsigned int mode);
 
     TargetFolder& folder_;
     ZuString path_;

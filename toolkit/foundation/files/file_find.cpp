@@ -35,6 +35,11 @@ bool FileFind::isDots()
     return entry_ && ::isDots(entry_);
 }
 
+bool FileFind::mayBeFolder() const
+{
+    return entry_ && (entry_->d_type == DT_DIR || entry_->d_type == DT_LNK || entry_->d_type == DT_UNKNOWN);
+}
+
 void FileFind::getStat(ZuStat& out, ZU_NAME_CONVERT mode, ZuStat* linkStat)
 {
     out.setUsageMask(0);

@@ -21,6 +21,8 @@ public:
     bool next();
     // "." or ".."
     bool isDots();
+    // False when the listing tells already that it is neither a folder nor a link to one.
+    bool mayBeFolder() const;
     // Follows a link; linkStat, if given, gets the link itself, or an empty usage mask when the entry is none.
     void getStat(ZuStat& out, ZU_NAME_CONVERT mode, ZuStat* linkStat);
     void getName(ZuString& out, ZU_NAME_CONVERT mode);
