@@ -1,3 +1,4 @@
+#include "archive/extract_archive.h"
 #include "archive/session/session.h"
 #include "helpers/test_stream.h"
 #include "zip/crypto/transform_stream_with_hash.h"
@@ -49,6 +50,39 @@ TEST_F(ZipTest, AuthenticatedItemsAreWrittenAndRead)
     Files const found = readAll(newContext());
     EXPECT_EQ(found.size(), files.size() - 1);
     EXPECT_EQ(log->failures.size(), 1U);
+}
+
+// Decrypted, a changed directory is still one: with another name here and another date there.
+TEST_F(ZipTest, EncryptedDirectoryTellsItsDamage)
+{
+    ZuPtr<ZuArchiveContext> context = newContext();
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    interfaceOf<ZuArchiveOptionsCD>(static_cast<ZuArchiveOptions*>(options))
+        ->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, 1);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+    std::wstring const name(300, L'n');
+    add(context, writer, name, "x", itemOptions());
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    std::string const whole = readFile(archive);
+    unsigned int listed = 0;
+    for (std::size_t i = 0; i < whole.size(); i += 3) {
+        SCOPED_TRACE(i);
+        std::string damaged = whole;
+        damaged[i] ^= 1;
+        writeFile(archive, damaged);
+        context = newContext();
+        try {
+            ZuPtr<ZuExtractArchiveFile> const reader =
+                zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+            ZuArchiveItem* const item = reader ? reader->getItem(0, ZuItemFlag::any) : nullptr;
+            if (!item || item->getName() == name)
+                continue;
+            ++listed;
+            EXPECT_NE(interfaceOf<ExtractArchive>(static_cast<ZuExtractArchive*>(reader))->getLoadStatus(), 0U);
+        } catch (ZuException const&) {
+        }
+    }
+    EXPECT_GT(listed, 50U);
 }
 
 TEST(TransformStreamWithHash, FindsTheCodeAtTheEndOfAnyStream)

@@ -85,6 +85,24 @@ TEST_F(ZipTest, AlternateStreamsTravelWithTheirFile)
     EXPECT_EQ(names, L"abc");
 }
 
+// Who compares dates mustn't take a file of 1960 for one of 2096, nor give a file to a stranger.
+TEST(ZipArchiveItem, NumbersOutOfRangeDontBecomeOthers)
+{
+    for (auto const& [date, stored] : {std::pair(ZuDate(1960, 5, 5, 10, 0, 0), ZuDate(1970, 1, 1, 0, 0, 1)),
+                                       {ZuDate(2024, 2, 29, 1, 2, 3), ZuDate(2024, 2, 29, 1, 2, 3)},
+                                       {ZuDate(2110, 1, 2, 3, 4, 5), ZuDate(2106, 2, 7, 6, 28, 15)}}) {
+        ZuStat stat(L"file", ZuStatField::name);
+        stat.setModifyDate(date);
+        stat.setUserID(100'000);
+        ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
+        item->setStat(stat, 0);
+        EXPECT_EQ(item->getDate(ZU_DATE_MODIFY).getStdTime64(), stored.getStdTime64());
+        ZuStat read;
+        item->getStat(read, 0, nullptr);
+        EXPECT_EQ(read.getUserID(), 65'534U);
+    }
+}
+
 // Data of unknown length end at their descriptor, not at bytes that look like one.
 TEST(ZipDataSubStream, FindsTheEndOfAnyData)
 {

@@ -45,6 +45,13 @@ bool isDevice(unsigned int attributes)
     return type == 0x2 || type == 0x6;
 }
 
+// Cut to 16 bits, a large number would name somebody else. The system itself says "nobody" then.
+std::uint16_t shortId(unsigned int id)
+{
+    constexpr std::uint16_t nobody = 65534;
+    return id > UINT16_MAX ? nobody : id;
+}
+
 // What follows the fixed fields of the Unix field: a link's target, or a device's numbers.
 std::vector<unsigned char> variablePart(ZuStat const& stat)
 {
@@ -76,8 +83,7 @@ bool readOwner(Bytes extra, ZuStat& stat)
         return set(loadLittleEndian<std::uint16_t>(first.data() + 8),
                    loadLittleEndian<std::uint16_t>(first.data() + 10));
     if (Bytes const second = find(ZipExtraField::infoZipUnix2); second.size() >= 4)
-        return set(loadLittleEndian<std::uint16_t>(second.data()),
-                   loadLittleEndian<std::uint16_t>(second.data() + 2));
+        return set(loadLittleEndian<std::uint16_t>(second.data()), loadLittleEndian<std::uint16_t>(second.data() + 2));
     // A version, then each number behind its own size.
     Bytes const third = find(ZipExtraField::infoZipUnix3);
     if (third.size() == 11 && third[0] == 1 && third[1] == 4 && third[6] == 4)
@@ -155,8 +161,8 @@ void ZipArchiveItem::setExtraNTFS(ZuStat const& stat)
     Bytes const attributes = old.size() >= 4 ? old.subspan(4) : Bytes();
     unsigned int length = 0;
     ZuBuffer list;
-    if (unsigned char* const block = zuAddExtraField(attributes.data(), attributes.size(), timesTag, timesSize,
-                                                     times.data(), length, sizeWidth))
+    if (unsigned char* const block =
+            zuAddExtraField(attributes.data(), attributes.size(), timesTag, timesSize, times.data(), length, sizeWidth))
         list.assign(block, length, false);
     std::vector<unsigned char> field(4 + length);
     std::copy_n(list.bytes(), length, storeLittleEndian(field.data(), reserved));
@@ -198,16 +204,18 @@ void ZipArchiveItem::setExtraUnix(ZuStat const& stat)
                                       ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
     if (!stat.knows(fields))
         return;
+    // A date outside of the field's range becomes the nearest one, not one from another century.
     auto const seconds = [&](unsigned short known, ZuDate date) {
         bool const given = stat.knows(known) && date != ZuDate();
-        return static_cast<std::uint32_t>((given ? date : modifyDate_).getStdTime64());
+        return static_cast<std::uint32_t>(
+            std::clamp<long long>((given ? date : modifyDate_).getStdTime64(), 1, UINT32_MAX));
     };
     std::vector<unsigned char> const variable = variablePart(stat);
     std::vector<unsigned char> field(unixSize + variable.size());
     unsigned char* to = storeLittleEndian(field.data(), seconds(ZuStatField::accessDate, stat.getAccessDate()));
     to = storeLittleEndian(to, seconds(ZuStatField::modifyDate, stat.getModifyDate()));
-    to = storeLittleEndian<std::uint16_t>(to, stat.getUserID());
-    to = storeLittleEndian<std::uint16_t>(to, stat.getGroupID());
+    to = storeLittleEndian(to, shortId(stat.getUserID()));
+    to = storeLittleEndian(to, shortId(stat.getGroupID()));
     std::ranges::copy(variable, to);
     addExtraField(ZipExtraField::unixData, field.data(), field.size());
 }

@@ -1,10 +1,12 @@
 #include "foundation/streams/buffered_stream.h"
+#include "foundation/streams/hash_stream.h"
 #include "foundation/streams/sub_stream.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
 
 #include <Brimcore/archive/items/alternate_streams.h>
 
+#include <algorithm>
 #include <optional>
 
 namespace {
@@ -12,6 +14,14 @@ namespace {
 constexpr unsigned int bufferSize = 32768;
 // How far behind its place a directory is searched for.
 constexpr unsigned long long farthestStart = 1 << 20;
+
+// Empty when the archive tells no digest, or one that nobody knows.
+ZuPtr<ZuHash> hashOfDirectory(ZuSession* session, ZipDirectoryCoding const& coding)
+try {
+    return coding.hash.size() != 0 ? zuCreateHash(session, coding.hashAlgorithm) : ZuPtr<ZuHash>();
+} catch (ZuException const&) {
+    return {};
+}
 
 std::optional<std::uint32_t> readSignature(ZuStream* stream)
 {
@@ -59,7 +69,7 @@ void ZipExtractArchive::seekDirectory()
     archiveStream_->seek(offset, ZU_SEEK_BEGIN, segment);
 }
 
-ZuPtr<ZuStream> ZipExtractArchive::getCentralDirStream(ArchiveContext* context)
+ZuPtr<ZuStream> ZipExtractArchive::getCentralDirStream(ArchiveContext* context, ZuPtr<ZuStream>* decrypting)
 {
     if (!(archiveFlags_ & ZuArchiveFlag::sequential))
         seekDirectory();
@@ -69,24 +79,65 @@ ZuPtr<ZuStream> ZipExtractArchive::getCentralDirStream(ArchiveContext* context)
     ZuPtr<ZuStream> stream = SubStream::create(archiveStream_, coding.compressSize);
     if (coding.encryptMethod != 0)
         stream = getStrongDecryptStream(context, stream, nullptr);
+    if (decrypting)
+        *decrypting = stream;
     return makeDecoder(stream, static_cast<ZU_COMPRESS_METHOD>(coding.compressMethod), coding.normalSize, 0);
 }
 
 // The record in front of the headers of a coded directory.
-bool ZipExtractArchive::readArchiveExtraData(ZuStream* stream)
+void ZipExtractArchive::readArchiveExtraData(ZuStream* stream)
 {
+    // It holds certificates. Compressed, a small file could be gigabytes here.
+    constexpr unsigned int longest = 64 << 20;
+
     std::array<unsigned char, 4> size;
     if (readFully(stream, size.data(), size.size()) != size.size())
         throw ZuException(ZuStatus::damagedDirectory);
-    if (auto const length = loadLittleEndian<std::uint32_t>(size.data()))
+    auto const length = loadLittleEndian<std::uint32_t>(size.data());
+    if (length > longest)
+        throw ZuException(ZuStatus::damagedDirectory);
+    if (length != 0)
         extraData_.read(stream, length);
-    return true;
+}
+
+// Everything may have decoded without complaint and still be wrong. Answers the status of what is found.
+unsigned int ZipExtractArchive::checkCodedDirectory(ArchiveContext* context, HashStream* decoded, ZuStream* decrypting)
+{
+    ZipDirectoryCoding& coding = end_.getCoding();
+    zuStreamCopyTo(decoded, nullptr, zuCopyAll);
+    if (decoded->tell() != coding.normalSize)
+        return ZuStatus::damagedArchive;
+    unsigned int status = 0;
+    if (ZuPtr<ZuHash> const hash = decoded->getHash(coding.hashAlgorithm)) {
+        ZuBuffer value;
+        hash->getHashValue(value);
+        status = std::ranges::equal(value.span(), coding.hash.span()) ? 0 : ZuStatus::damagedDirectory;
+    }
+    if (auto* const keyed = dynamic_cast<TransformStreamWithHash*>(decrypting)) {
+        // The decoder may be done before its input is.
+        zuStreamCopyTo(keyed, nullptr, zuCopyAll);
+        bool const isValid = keyed->isValid();
+        if (!isValid)
+            status = ZuStatus::damagedDirectory;
+        if (context)
+            context->notifyProgressResult(this, nullptr, ZU_PROGRESS_AUTHENTICATION, nullptr,
+                                          isValid ? 0 : ZuStatus::wrongCheckValue);
+    }
+    return status;
 }
 
 void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context)
 {
-    bool const coded = end_.getCoding().isCoded();
-    ZuPtr<ZuStream> const stream = getCentralDirStream(context);
+    ZipDirectoryCoding& coding = end_.getCoding();
+    bool const coded = coding.isCoded();
+    ZuPtr<ZuStream> decrypting;
+    ZuPtr<ZuStream> stream = getCentralDirStream(context, &decrypting);
+    ZuPtr<HashStream> decoded;
+    if (coded) {
+        stream = decoded = HashStream::create(session_, stream, ZU_HASH_NONE);
+        if (ZuPtr<ZuHash> const hash = hashOfDirectory(session_, coding))
+            decoded->addHash(hash);
+    }
     Loading loading{.context = context};
     unsigned long long const expected = end_.getDirectoryOffset();
     bool const plain = !coded && !(archiveFlags_ & ZuArchiveFlag::sequential);
@@ -94,8 +145,10 @@ void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context)
         loading.shift = stream->tell() - expected;
 
     auto signature = readSignature(stream);
-    if (coded && signature == ZipCentralExtraData::signature && readArchiveExtraData(stream))
+    if (coded && signature == ZipCentralExtraData::signature) {
+        readArchiveExtraData(stream);
         signature = readSignature(stream);
+    }
     while (!coded && signature && *signature != zipCentralSignature && *signature != ZipCentralDirEnd::signature &&
            *signature != ZipCentralDirEnd::signature64) {
         unsigned char next = 0;
@@ -106,20 +159,15 @@ void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context)
     for (; signature == zipCentralSignature; signature = readSignature(stream))
         loadItem(stream, loading);
 
-    if (coded) {
-        // The cipher's check comes last.
-        zuStreamCopyTo(stream, nullptr, zuCopyAll);
-        if (stream->tell() != end_.getCoding().normalSize)
-            throw ZuException(ZuStatus::damagedArchive);
-    }
+    unsigned int const status = coded ? checkCodedDirectory(context, decoded, decrypting) : 0;
     if (loading.hasAltStreams)
         loadAltStreams();
     findProgramInFront(loading);
     if (loading.hasInfoZIP && (archiveStream_->getStat(nullptr) & ZuStreamState::canSeek))
         resolveInfoZIPItems();
     establishLink(loading.linkCount);
-    if (loading.count < end_.getItemCount())
-        throw ZuException(ZuStatus::damagedDirectory);
+    if (status != 0 || loading.count < end_.getItemCount())
+        throw ZuException(status != 0 ? status : ZuStatus::damagedDirectory);
 }
 
 void ZipExtractArchive::loadItem(ZuStream* stream, Loading& loading)

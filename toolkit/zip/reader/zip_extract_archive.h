@@ -81,9 +81,10 @@ private:
     // extractor_directory.cpp
     struct Loading;
     void loadCentralDirectory(ArchiveContext* context);
-    ZuPtr<ZuStream> getCentralDirStream(ArchiveContext* context);
+    ZuPtr<ZuStream> getCentralDirStream(ArchiveContext* context, ZuPtr<ZuStream>* decrypting = nullptr);
+    unsigned int checkCodedDirectory(ArchiveContext* context, HashStream* decoded, ZuStream* decrypting);
     void seekDirectory();
-    bool readArchiveExtraData(ZuStream* stream);
+    void readArchiveExtraData(ZuStream* stream);
     void loadItem(ZuStream* stream, Loading& loading);
     void noteFields(ZipArchiveItem& item, Loading& loading);
     void loadAltStreams();
