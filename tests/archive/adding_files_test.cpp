@@ -206,6 +206,32 @@ TEST_F(AddingFiles, NamesFollowThePathStorage)
     EXPECT_EQ(pack({source / "a"}, options), (std::set<std::string>{"file", "other"}));
 }
 
+TEST_F(AddingFiles, FoldersCanBeNamedInManyWays)
+{
+    fs::create_directories(source / "top/sub");
+    writeFile(source / "top/sub/file", "x");
+    fs::create_directory_symlink("top", source / "link");
+    fs::path const before = fs::current_path();
+    fs::current_path(source / "top");
+    std::set<std::string> const whole = {"top/", "top/sub/", "top/sub/file"};
+    std::set<std::string> const contents = {"sub/", "sub/file"};
+    struct {
+        char const* path;
+        fs::path base;
+        std::set<std::string> names;
+    } const cases[] = {
+        {"../top", source.path(), whole},     {"../top/", source.path(), whole},   {"sub/..", source.path(), whole},
+        {".", source.path(), whole},          {"./sub", source / "top", contents}, {".", source / "top", whole},
+        {"../link", source.path(), {"link"}},
+    };
+    for (auto const& [path, base, expected] : cases) {
+        ZuPtr<ZuItemOptions> const options = storing();
+        options->setRelativePath(wide(base).c_str());
+        EXPECT_EQ(pack({path}, options), expected) << path << " from " << base;
+    }
+    fs::current_path(before);
+}
+
 TEST_F(AddingFiles, BackslashTakesTheNextCharacterAsItIs)
 {
     writeFile(source / "ab", "plain");

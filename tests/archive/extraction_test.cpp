@@ -212,6 +212,49 @@ TEST_F(Extraction, ListenerDecidesAboutExistingFiles)
     EXPECT_THROW(extract(extracting(ZU_OVERWRITE_ASK)), ZuException);
 }
 
+TEST_F(Extraction, ListenerCanSendItemsElsewhere)
+{
+    class Redirecting : public ZuCounted<ZuItemFilterListener2> {
+    public:
+        std::map<std::string, fs::path> places;
+
+        void* getInterface(unsigned int id) override { return partOf<ZuItemFilterListener2>(this, id); }
+        unsigned int filterItem(ZuArchiveRootFolder*, wchar_t const*, ZuStat&, unsigned int) override { return 1; }
+        unsigned int filterItemPath(ZuArchiveRootFolder*, ZuString& path, ZuStat&, unsigned int) override
+        {
+            auto const place = places.find(fs::path(nativeFromWide(path.view())).filename());
+            if (place != places.end())
+                path = wideFromNative(place->second.native()).c_str();
+            return accept;
+        }
+        unsigned int resolveConflict(ZuArchiveRootFolder*, wchar_t const*, ZuStat const&, ZuStat const&, unsigned int,
+                                     ZuString&) override
+        {
+            return accept;
+        }
+    };
+    fs::create_directories(folder / "real");
+    fs::create_directory_symlink("real", folder / "link");
+    fs::create_directories(target);
+    fs::create_directory_symlink("../real", target / "planted");
+    makeZip(archive, {{"d/e/file", "in the folder"}, {"d/single", "alone"}, {"d/misled", "x"}});
+    ZuPtr<Redirecting> const redirecting = makeObject<Redirecting>();
+    redirecting->places = {
+        {"e", folder / "link/new"}, {"single", folder / "link/renamed"}, {"misled", target / "planted/file"}};
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    context->setFilterListener(redirecting);
+    log = makeObject<ExtractionLog>();
+    context->addProgressListener(log);
+    ZuPtr<ZuExtractArchiveFile> const reader = open(context);
+    reader->extractFile(context, reader->findItem(L"d", ZuItemFlag::any), wide(target).c_str(), nullptr, extracting(),
+                        nullptr, wholeTree);
+    EXPECT_EQ(readFile(folder / "real/new/file"), "in the folder");
+    EXPECT_EQ(readFile(folder / "real/renamed"), "alone");
+    // Inside the destination a link may be the work of an archive.
+    EXPECT_FALSE(fs::exists(folder / "real/file"));
+    EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"d/misled", ZuStatus::accessDenied}}));
+}
+
 // Data that turn out wrong must not cost the file that they were to replace.
 TEST_F(Extraction, DamagedItemsLeaveTheOldFile)
 {
@@ -356,6 +399,31 @@ TEST_F(Extraction, GoesDeeperThanPathsDo)
                                   extracting(), nullptr, wholeTree),
               1001U);
     EXPECT_EQ(runCommand("find '" + target.native() + "' -name file -size 1c | wc -l").output, "1\n");
+}
+
+TEST_F(Extraction, DestinationCanBeNamedInManyWays)
+{
+    makeZip(archive, {{"sub/file", "x"}, {"top", "y"}});
+    fs::create_directories(folder / "here/real");
+    fs::create_directory_symlink("real", folder / "here/link");
+    fs::path const before = fs::current_path();
+    fs::current_path(folder / "here");
+    for (auto const& [destination, result] : {std::pair(L"new/deep", "new/deep"),
+                                              {L"./slash/", "slash"},
+                                              {L"../here/up//", "up"},
+                                              {L"link", "real"},
+                                              {L".", "."},
+                                              {L"", "."}}) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        EXPECT_EQ(
+            open(context)->extractFilePattern(context, L"*", destination, nullptr, extracting(), nullptr, wholeTree),
+            3U)
+            << result;
+        EXPECT_EQ(readFile(folder / "here" / result / "sub/file"), "x");
+        EXPECT_EQ(readFile(folder / "here" / result / "top"), "y");
+        fs::remove_all(folder / "here" / result / "sub");
+    }
+    fs::current_path(before);
 }
 
 TEST_F(Extraction, FrontToBackGivesTheSameFiles)

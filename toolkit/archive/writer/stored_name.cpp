@@ -76,7 +76,8 @@ ZuString storedName(wchar_t const* fileName, wchar_t const* fullPath, ZuItemOpti
         }
         ZuString name;
         zuFileNameTrimPath(name, options->getPathStorage(), base, path);
-        return name;
+        // Nothing is left of the base folder itself, whose contents would then seem to lie at the root of the disk.
+        return name.empty() ? ZuString(zuFileNameFindName(path)) : name;
     }
     }
 }
