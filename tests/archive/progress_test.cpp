@@ -137,6 +137,9 @@ TEST_F(Context, ReadersTakeAStreamEach)
     writer->saveFile(writing, 0);
     ZuPtr<ZuExtractArchiveFile> const reader =
         zuOpenArchiveFile(session, writing, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    // Whoever replaces the archive meanwhile doesn't get in the way.
+    std::filesystem::rename(archive, folder / "old");
+    writeFile(archive, "something else");
     std::vector<std::thread> threads;
     std::atomic<int> right = 0;
     for (int i = 0; i < 4; ++i) {

@@ -249,8 +249,11 @@ ZuPtr<ZuStream> FileStream::clone()
         return {};
     // The other one reads from the disk.
     flush();
-    ZuPtr<FileStream> const copy = create(name_, access_, share_, ZuFileDisposition::openExisting, nullptr, nullptr,
-                                          flags_ & ZuFileFlag::noFollow);
+    // The same file, whatever has taken its name since.
+    std::wstring const path = L"/proc/self/fd/" + std::to_wstring(::fileno(openedFile()));
+    ZuPtr<FileStream> const copy =
+        create(path.c_str(), access_, share_, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
+    copy->name_ = name_;
     copy->seek(position_, ZU_SEEK_BEGIN, 0);
     return copy;
 }
