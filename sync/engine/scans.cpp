@@ -55,7 +55,8 @@ public:
                 scanFolder(folders_.front());
             } catch (boost::filesystem::filesystem_error const& error) {
                 // A folder that was deleted before its turn is a matter for the scan for deletions.
-                bool const isGone = error.code() == boost::system::errc::no_such_file_or_directory;
+                bool const isGone = error.code() == boost::system::errc::no_such_file_or_directory ||
+                                    error.code() == boost::system::errc::not_a_directory;
                 if (!isGone || folders_.front() == tree_.folder)
                     fail(error);
             } catch (std::exception const& error) {
@@ -68,7 +69,7 @@ public:
 private:
     void scanFolder(std::wstring const& folder)
     {
-        FolderListing listing(nativeFromWide(folder));
+        FolderListing listing(nativeFromWide(folder), folder == tree_.folder);
         while (auto const entry = listing.next()) {
             pause();
             if (isLeftOut(*entry, tree_.isEncrypted))

@@ -217,7 +217,7 @@ void SyncPair::stateMissingIndex()
     std::deque<std::wstring> folders{sourceFolder};
     for (; !folders.empty(); folders.pop_front()) {
         try {
-            FolderListing listing(nativeFromWide(folders.front()));
+            FolderListing listing(nativeFromWide(folders.front()), folders.front() == sourceFolder);
             while (auto const entry = listing.next()) {
                 bool const isFolder = entry->version.kind == ItemKind::folder;
                 std::wstring const path = folders.front() + L'/' + wideFromNative(entry->name);

@@ -32,6 +32,12 @@ bool saysMissing(int error)
     return error == ENOENT || error == ENOTDIR || error == ENAMETOOLONG;
 }
 
+DIR* openFolder(int parent, std::string const& name, int flags)
+{
+    int const descriptor = openat(parent, name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags);
+    return descriptor < 0 ? nullptr : fdopendir(descriptor);
+}
+
 } // namespace
 
 ItemVersion ItemVersion::at(std::string const& path)
@@ -54,18 +60,16 @@ bool operator==(ItemVersion const& a, ItemVersion const& b)
     return a.kind == b.kind && a.time.tv_sec == b.time.tv_sec && a.time.tv_nsec == b.time.tv_nsec && a.size == b.size;
 }
 
-FolderListing::FolderListing(std::string const& folder) : folder_(folder), handle_(opendir(folder.c_str()))
+FolderListing::FolderListing(std::string const& folder, bool mayBeLink)
+    : folder_(folder), handle_(openFolder(AT_FDCWD, folder, mayBeLink ? 0 : O_NOFOLLOW))
 {
     if (!handle_)
         fail("Could not list", folder, errno);
 }
 
 FolderListing::FolderListing(FolderListing const& parent, std::string const& name)
-    : folder_(parent.folder_ + '/' + name)
+    : folder_(parent.folder_ + '/' + name), handle_(openFolder(parent.descriptor(), name, O_NOFOLLOW))
 {
-    int const descriptor = openat(parent.descriptor(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-    if (descriptor >= 0)
-        handle_.reset(fdopendir(descriptor));
     if (!handle_)
         fail("Could not list", folder_, errno);
 }

@@ -38,8 +38,8 @@ public:
     };
 
     // All of these throw a boost::filesystem::filesystem_error.
-    explicit FolderListing(std::string const& folder);
-    // A folder directly in another, even if somebody has put a link to a third one in its place.
+    explicit FolderListing(std::string const& folder, bool mayBeLink = true);
+    // A folder directly in another. Never a link that somebody has put in its place.
     FolderListing(FolderListing const& parent, std::string const& name);
     std::optional<Entry> next();
 

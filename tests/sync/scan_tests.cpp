@@ -86,6 +86,29 @@ TEST_F(Scan, GoesOnBesideAFolderThatCantBeRead)
     fs::permissions(mine / "closed", fs::perms::owner_all);
 }
 
+TEST_F(Scan, PassesOverFoldersThatVanishBeforeTheirTurn)
+{
+    for (char const* const name : {"deleted/a", "a file now/a", "a link now/a"})
+        savePlain(name, "text");
+    savePlain("elsewhere", "text");
+    int entries = 0;
+    Clock::sleep = [&](auto) {
+        if (++entries != 1)
+            return;
+        fs::remove_all(inside / "deleted");
+        for (char const* const name : {"a file now", "a link now"})
+            fs::remove_all(inside / name);
+        savePlain("a file now", "text");
+        fs::create_directory_symlink(top, inside / "a link now");
+    };
+    for (int i = 0; i < 10; ++i) // the first pause
+        savePlain("f" + std::to_string(i), "x");
+    pair->scanForUpdates(pair->sourceTree(), 500);
+    EXPECT_EQ(entries, 1);
+    EXPECT_TRUE(pair->ok);
+    EXPECT_FALSE(pair->srcSyncList.contains(L"/a link now/state/"));
+}
+
 TEST_F(Scan, GivesPlainFoldersAnIdThatGoesWithThem)
 {
     savePlain("docs/a", "text");
