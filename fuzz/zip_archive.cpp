@@ -1,6 +1,6 @@
 // Opens, lists and extracts whatever calls itself a ZIP archive.
 
-#include "hostile_zip.h"
+#include "zip_reading.h"
 
 #include <vector>
 

@@ -1,6 +1,6 @@
 // Reads a ZIP archive from a stream that can't go back, as it comes out of a pipe.
 
-#include "hostile_zip.h"
+#include "zip_reading.h"
 
 namespace {
 

@@ -104,7 +104,7 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
 
     // Hard links to folders exist in no file system, and would have no end here.
     bool const isHardLink = !copies && kind == ZU_LINK_HARD;
-    if (isHardLink && !(optionFlags & ZuItemOption::hardLinks)) {
+    if (isHardLink) {
         source = link->getLinkedItem(0);
         if (!source || (source->getFlags() & ZuItemFlag::folder))
             return missing();
@@ -118,8 +118,8 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
     ZuString target = itemTargetPath(own, destination);
 
     // Whichever of a file's names comes first gets the data, the others become links to it.
-    bool const linked = !isFolder && !copies && !(optionFlags & ZuItemOption::hardLinks) &&
-                        (isHardLink || (itemFlags & ZuItemFlag::linkTarget));
+    bool const isLinkTarget = (itemFlags & ZuItemFlag::linkTarget) && !(optionFlags & ZuItemOption::hardLinks);
+    bool const linked = !isFolder && !copies && (isHardLink || isLinkTarget);
     ZuString const written = linked ? writtenPath(source, target) : ZuString();
     ZuStat stat;
     source->getStat(stat, statFlags_, nullptr);

@@ -100,12 +100,6 @@ unsigned int ExtractFileSet::beginItem(ZuArchiveItem* item)
     if (flags_ & ZuExtractFileFlag::keepPaths)
         item->getFullName(name, base_, true);
     itemPath_ = itemTargetPath(name, destination_);
-    if (!resolveHardLink(item)) {
-        unsigned int const answer =
-            context_ ? context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing)
-                     : 0;
-        return answer == ItemResult::cancelled ? answer : skipItem;
-    }
 
     unsigned int result = 0;
     ZuStat named;
@@ -125,6 +119,12 @@ unsigned int ExtractFileSet::beginItem(ZuArchiveItem* item)
         unsigned int const reported = reportItem(item, itemPath_, flags_);
         if (told == ItemResult::cancelled || reported == ItemResult::cancelled)
             return ItemResult::cancelled;
+    }
+    if (result == 0 && !resolveHardLink(item)) {
+        unsigned int const answer =
+            context_ ? context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing)
+                     : 0;
+        return answer == ItemResult::cancelled ? answer : skipItem;
     }
     // 3 would end the walk.
     return result == endWalk ? skipItem : result;

@@ -73,14 +73,14 @@ ZuPtr<ZuCreateArchiveFile> zuCreateArchiveFileEx(ZuSession* session, ZuArchiveCo
                                                  ZU_ARCHIVE_TYPE type, ZuStat const* stat, ZuArchiveOptions* options,
                                                  unsigned int flags)
 {
-    // Before the output is emptied: a type that can't be written must not cost the file that is there.
+    // Before the output is emptied: what can't be written must not cost the file that is there.
     ZU_ARCHIVE_TYPE const outer = outerArchiveType(type);
     auto const canWrite = [](ZU_ARCHIVE_TYPE simple) {
         ArchiveFormat const* const format = findArchiveFormat(simple);
         return format && format->createWriter;
     };
     if (!session || !session->getInterface(zuInterfaceNumber<Session>) || !canWrite(innerArchiveType(type)) ||
-        (outer != 0 && !canWrite(outer)))
+        (outer != 0 && !canWrite(outer)) || (options && !interfaceOf<ArchiveOptions>(options)))
         throw ZuException(ZuStatus::invalidArgument);
 
     ZuPtr<ZuStream> const stream = newArchiveStream({context, path, outer == 0 ? type : outer, true, stat, options});
