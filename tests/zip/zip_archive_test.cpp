@@ -54,6 +54,14 @@ TEST_P(WrittenArchive, IsReadByOtherTools)
     for (int i = 0; i < 20; ++i)
         out->write(piece.data(), piece.size());
     writer->addItemEnd(context, true);
+    // Files change while they are read.
+    for (std::size_t const claimed : {10, 100'000'000}) {
+        ZuStat stat = fileStat(L"changing" + std::to_wstring(claimed), claimed);
+        std::string content = incompressible(1'500'000);
+        ZuPtr<ZuStream> const source =
+            zuCreateMemoryStream(reinterpret_cast<unsigned char*>(content.data()), content.size());
+        writer->addItem(context, stat, nullptr, source, itemOptions());
+    }
     writer->setComment(L"a comment, été");
     ASSERT_TRUE(writer->saveFile(context, 0));
 
@@ -68,6 +76,7 @@ TEST_P(WrittenArchive, IsReadByOtherTools)
 
     Files expected = files;
     expected["stored.txt"] = compressible(5000);
+    expected["changing10"] = expected["changing100000000"] = incompressible(1'500'000);
     for (int i = 0; i < 20; ++i)
         expected["streamed.txt"] += piece;
     EXPECT_EQ(difference(readAll(newContext()), expected), "");
@@ -209,6 +218,31 @@ TEST_F(ZipTest, CopiesOfItemsStayWhole)
     }
 }
 
+TEST_F(ZipTest, CopiesOfCutItemsFail)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> writer = newArchive(context);
+    add(context, writer, L"cut", incompressible(2'000'000), itemOptions());
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    std::string bytes = readFile(archive);
+    // The size that the directory claims; there is far less.
+    bytes.replace(bytes.find("PK\1\2") + 20, 4, std::string("\0\0\0\x70", 4));
+    writeFile(folder / "cut.zip", bytes);
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(folder / "cut.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    writer = newArchive(context);
+    for (unsigned short const how : {ZuItemOption::storeFolders, ZuItemOption::encryptCopies}) {
+        ZuPtr<ZuItemOptions> const options = itemOptions();
+        options->setOptionFlags(how);
+        EXPECT_THROW(
+            writer->addExistingItem(context, reader, reader->getItem(0, ZuItemFlag::any), nullptr, nullptr, options),
+            ZuException);
+    }
+    add(context, writer, L"next", "x", itemOptions());
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    EXPECT_EQ(difference(readAll(newContext()), {{"next", "x"}}), "");
+}
+
 // Against the date in the header some tools check the password, so copies keep it, whatever the time zone says.
 TEST_F(ZipTest, CopiesWithAnotherDateStillTakeTheirPassword)
 {
@@ -232,6 +266,22 @@ TEST_F(ZipTest, CopiesWithAnotherDateStillTakeTheirPassword)
     EXPECT_EQ(difference(readAll(newContext()), files), "");
     CommandResult const test = runCommand("7z t " + quoted(archive) + " '-p" + password + "'");
     EXPECT_EQ(test.status, 0) << test.output;
+}
+
+// In spring an hour is skipped, but files from elsewhere may be dated then.
+TEST_F(ZipTest, PasswordIsRightAtAnyHour)
+{
+    writeFile(folder / "a", "content");
+    CommandResult const made =
+        runCommand("cd " + quoted(folder.path()) + " && export TZ=UTC && touch -d '2024-03-31 02:30' a && zip -qP '" +
+                   std::string(password) + "' test.zip a");
+    ASSERT_EQ(made.status, 0) << made.output;
+    ::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    ::tzset();
+    Files const found = readAll(newContext());
+    ::unsetenv("TZ");
+    ::tzset();
+    EXPECT_EQ(difference(found, {{"a", "content"}}), "");
 }
 
 TEST_F(ZipTest, EncryptedItemsStayReadableWithoutExtraFields)

@@ -52,6 +52,25 @@ TEST_F(ZipTest, AuthenticatedItemsAreWrittenAndRead)
     EXPECT_EQ(log->failures.size(), 1U);
 }
 
+// Old archives have the next entry where the padding of an empty one should be.
+TEST_F(ZipTest, EmptyItemsNeedNoPadding)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    ZuStat stat = fileStat(L"empty", 0);
+    ZuPtr<ZuStream> out;
+    writer->addItemBegin(context, stat, nullptr, out, itemOptions(ZU_METHOD_STORE, ZU_ENCRYPT_AES_256));
+    writer->addItemEnd(context, true);
+    add(context, writer, L"next", "x", itemOptions());
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    std::string bytes = readFile(archive);
+    std::size_t const next = bytes.find("PK\3\4", 4);
+    ASSERT_NE(next, std::string::npos);
+    bytes.replace(next - 16, 16, bytes, next, 16);
+    writeFile(archive, bytes);
+    EXPECT_EQ(difference(readAll(newContext()), {{"empty", ""}, {"next", "x"}}), "");
+}
+
 // Decrypted, a changed directory is still one: with another name here and another date there.
 TEST_F(ZipTest, EncryptedDirectoryTellsItsDamage)
 {

@@ -30,6 +30,15 @@ ZuPtr<ZuStream> translateLineEnds(ZuStream* target, ZipArchiveItem& item, unsign
 
 } // namespace
 
+// Without a directory nobody knows the size of what a descriptor follows.
+bool ZipExtractArchive::hasOpenEnd(ZipArchiveItem& item) const
+{
+    bool const follows = item.getGeneralFlags() & ZipGeneralFlag::descriptor;
+    bool const masked = (item.getGeneralFlags() & ZipGeneralFlag::masked) && item.getCompressSize() != 0;
+    bool const noSize = item.getSize() == 0 && item.getCompressMethodID() != ZU_METHOD_STORE;
+    return (follows && (archiveFlags_ & ZuArchiveFlag::sequential)) || (noSize && (follows || masked));
+}
+
 unsigned long long ZipExtractArchive::extractVerify(ZuArchiveContext* context, ZuArchiveItem* entry, ZuStream* source,
                                                     ZuStream* target)
 {
@@ -46,19 +55,16 @@ unsigned long long ZipExtractArchive::extractVerify(ZuArchiveContext* context, Z
         itemStream ? translateLineEnds(target, *item, itemStream->getExtractFlags()) : ZuPtr<ZuStream>(target);
     ZuPtr<HashStream> const hashes = HashStream::create(session_, out, ZU_HASH_CRC32);
 
-    // Without a directory nobody knows the size of what a descriptor follows.
-    bool const sequential = archiveFlags_ & ZuArchiveFlag::sequential;
-    bool const open = item->getGeneralFlags() & ZipGeneralFlag::descriptor;
-    bool const masked = (item->getGeneralFlags() & ZipGeneralFlag::masked) && item->getCompressSize() != 0;
-    bool const noSize = item->getSize() == 0 && item->getCompressMethodID() != ZU_METHOD_STORE;
     // Where no checksum tells whether the size is right, the length of the data does.
-    bool const toTheEnd = (open && (sequential || noSize)) || (masked && noSize) || !item->isCRC32Valid();
+    bool const toTheEnd = hasOpenEnd(*item) || !item->isCRC32Valid();
     unsigned long long written = 0;
     try {
         if (source)
             source->copyTo(hashes, toTheEnd ? zuCopyAll : item->getSize(), nullptr, &written);
-        // A decoder may be done before its input is; check values stand behind that.
-        if (stored && stored->isOpen())
+        // A decoder may be done before its input is; check values stand behind that. Some writers count padding for
+        // empty files that they don't write.
+        bool const nothingToCome = written == 0 && !toTheEnd && !dynamic_cast<TransformStreamWithHash*>(stored);
+        if (stored && stored->isOpen() && !nothingToCome)
             zuStreamCopyTo(stored, nullptr, zuCopyAll);
     } catch (...) {
         if (out)

@@ -93,6 +93,7 @@ private:
     void openInnerArchive(ZuArchiveContext* context);
 
     // extractor_verify.cpp
+    bool hasOpenEnd(ZipArchiveItem& item) const;
     void reportChecks(ArchiveContext& context, ZipArchiveItem& item, HashStream* hashes, unsigned long long size,
                       ZuStream* archiveStream, ZuStream* decryptStream);
 

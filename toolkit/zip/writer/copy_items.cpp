@@ -1,3 +1,4 @@
+#include "codecs/zip_cipher/cipher_stream.h"
 #include "foundation/files/copy_file_range.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
@@ -184,16 +185,14 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
     });
 }
 
-// The encryption of other tools hides the method, and maybe the checksum.
+// The encryption of other tools hides the method, and often the checksum.
 void ZipCreateArchive::dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data)
 {
     ZipArchiveItem& item = *data.item;
     if (sourceItem->isWinZipAES()) {
-        if (!sourceItem->isCRC32Valid()) {
-            ZuPtr<HashStream> const hash = HashStream::create(session_, nullptr, ZU_HASH_CRC32);
-            copyVerified(data.context, *source, *sourceItem, hash);
-            item.setCheckSum(hash->getCheckSum(ZU_HASH_CRC32));
-        }
+        ZuPtr<HashStream> const hash = HashStream::create(session_, nullptr, ZU_HASH_CRC32);
+        copyVerified(data.context, *source, *sourceItem, hash);
+        item.setCheckSum(hash->getCheckSum(ZU_HASH_CRC32));
         item.setCompressMethodID(sourceItem->getCompressMethodID());
         item.delExtraField(ZipExtraField::winZipAes);
     }
@@ -216,6 +215,10 @@ void ZipCreateArchive::encryptAgain(ZuExtractArchive* source, ZipArchiveItem* so
         throw ZuException(ZuStatus::missingData);
     unsigned long long size = 0;
     compressed->copyTo(target, zuCopyAll, nullptr, &size);
+    // The other schemes tell by themselves when data are missing.
+    bool const isCounted = !sourceItem->isStrongEncrypted() && !sourceItem->isWinZipAES();
+    if (isCounted && size + (sourceItem->isEncrypted() ? zipCipherHeaderSize : 0) != sourceItem->getCompressSize())
+        throw ZuException(ZuStatus::missingData);
     if (data.encryptStream)
         data.encryptStream->close();
     data.item->setCompressSize(storedSize(size, data));
