@@ -1,9 +1,11 @@
 #include "archive/extract_archive.h"
 #include "archive/session/session.h"
+#include "crypto/test_certificates.h"
 #include "helpers/test_stream.h"
 #include "zip/crypto/transform_stream_with_hash.h"
 #include "zip/zip_fixture.h"
 
+#include <Brimcore/crypto/certificate_functions.h>
 #include <Brimcore/crypto/crypto_method.h>
 
 #include <cstring>
@@ -50,6 +52,66 @@ TEST_F(ZipTest, AuthenticatedItemsAreWrittenAndRead)
     Files const found = readAll(newContext());
     EXPECT_EQ(found.size(), files.size() - 1);
     EXPECT_EQ(log->failures.size(), 1U);
+}
+
+// Each entry opens for those whom it was meant for, also when others came before with the same demands.
+TEST_F(ZipTest, ItemsAreEncryptedForTheirOwnRecipients)
+{
+    ::setenv("XDG_DATA_HOME", folder.path().c_str(), 1);
+    session->setKeyPasswordListener(makeObject<PasswordAnswers>(std::vector<std::string>{password}));
+    TestCertificate const me = makeCertificate({.subject = {{NID_commonName, "me"}}, .serial = 1});
+    TestCertificate const other = makeCertificate({.subject = {{NID_commonName, "other"}}, .serial = 2});
+    zuCreateCertificateStore(session, ZuStoreType::ownKeys, nullptr)->add(me.object(true), 6, nullptr);
+
+    ZuPtr<ZuArchiveContext> const context = zuCreateArchiveContext(session);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    for (auto const& [name, recipient] : {std::pair("mine", &me), {"not mine", &other}, {"mine, too", &me}}) {
+        ZuPtr<ZuCertificateStore> const recipients = zuCreateCertificateStore(session, ZuStoreType::memory, nullptr);
+        recipients->add(recipient->object(), 6, nullptr);
+        ZuPtr<ZuItemOptions> const options = itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256,
+                                                         ZuEncryptFlag::certificates | ZuEncryptFlag::simplePadding);
+        options->setRecipientList(recipients);
+        add(context, writer, wideFromNative(name), name, options);
+    }
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    EXPECT_EQ(readAll(zuCreateArchiveContext(session)), (Files{{"mine", "mine"}, {"mine, too", "mine, too"}}));
+    EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"not mine", ZuStatus::certificateNeeded}}));
+}
+
+TEST_F(ZipTest, EitherTheKeyOrThePasswordOpensAnItem)
+{
+    ::setenv("XDG_DATA_HOME", folder.path().c_str(), 1);
+    session->setKeyPasswordListener(makeObject<PasswordAnswers>(std::vector<std::string>{password}));
+    TestCertificate const me = makeCertificate({.subject = {{NID_commonName, "me"}}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    answers->recipients = zuCreateCertificateStore(session, ZuStoreType::memory, nullptr);
+    answers->recipients->add(me.object(), 6, nullptr);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    constexpr unsigned int either =
+        ZuEncryptFlag::password | ZuEncryptFlag::certificates | ZuEncryptFlag::simplePadding;
+    add(context, writer, L"a", "content", itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256, either));
+    ASSERT_TRUE(writer->saveFile(context, 0));
+
+    Files const files = {{"a", "content"}};
+    EXPECT_EQ(difference(readAll(newContext({"wrong", password})), files), "");
+    EXPECT_TRUE(readAll(newContext({"wrong"})).empty());
+    EXPECT_EQ(log->failures["a"], ZuStatus::passwordOrCertificateNeeded);
+    zuCreateCertificateStore(session, ZuStoreType::ownKeys, nullptr)->add(me.object(true), 6, nullptr);
+    EXPECT_EQ(difference(readAll(newContext({})), files), "");
+    EXPECT_TRUE(answers->requests.empty());
+
+    // The directory, too.
+    ZuPtr<ZuArchiveContext> const another = newContext();
+    answers->recipients = zuCreateCertificateStore(session, ZuStoreType::memory, nullptr);
+    answers->recipients->add(me.object(), 6, nullptr);
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    interfaceOf<ZuArchiveOptionsCD>(static_cast<ZuArchiveOptions*>(options))
+        ->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, either);
+    ZuPtr<ZuCreateArchiveFile> const hidden = newArchive(another, options);
+    add(another, hidden, L"a", "content", itemOptions());
+    ASSERT_TRUE(hidden->saveFile(another, 0));
+    EXPECT_EQ(difference(readAll(newContext({})), files), "");
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
 }
 
 // Old archives have the next entry where the padding of an empty one should be.

@@ -11,6 +11,7 @@
 #include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/archive/options/item_options.h>
 #include <Brimcore/archive/session.h>
+#include <Brimcore/crypto/certificate_store.h>
 #include <Brimcore/foundation/file_system.h>
 #include <Brimcore/foundation/text_conversion.h>
 
@@ -31,11 +32,15 @@ public:
         bool operator==(Request const&) const = default;
     };
     std::vector<Request> requests;
+    // For whom to encrypt, besides.
+    ZuPtr<ZuCertificateStore> recipients;
 
     void* getInterface(unsigned int id) override { return partOf<ZuPasswordListener>(this, id); }
     unsigned int onNeedPassword(ZuArchiveRootFolder*, ZuStat const&, unsigned int reason, unsigned int wanted,
-                                unsigned int attempt, ZuBuffer& password, ZuPtr<ZuCertificateStore>*) override
+                                unsigned int attempt, ZuBuffer& password, ZuPtr<ZuCertificateStore>* store) override
     {
+        if (store)
+            *store = recipients;
         requests.push_back({reason, wanted, attempt});
         if (attempt >= passwords_.size())
             return none;

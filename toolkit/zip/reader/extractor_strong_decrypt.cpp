@@ -5,7 +5,6 @@
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
 
-
 namespace {
 
 constexpr unsigned int bufferSize = 0x10000;
@@ -183,13 +182,13 @@ private:
     try {
         constexpr unsigned int ownCertificates = 0xF0001;
 
-        ZuPtr<ZuObject> known = context_->getObject(ContextObject::ownCertificates);
-        if (!interfaceOf<ZuCertificateStore>(static_cast<ZuObject*>(known))) {
-            unsigned int type = ownCertificates;
-            known = session_->createObject(zuInterfaceNumber<ZuCertificateStore>, &type);
-            context_->setObject(ContextObject::ownCertificates, known);
+        ZuPtr<ZuObject> const known = context_->getObject(ContextObject::ownCertificates);
+        ZuPtr<ZuCertificateStore> store = interfaceOf<ZuCertificateStore>(static_cast<ZuObject*>(known));
+        if (!store) {
+            store = session_->createStore(ownCertificates, nullptr);
+            context_->setObject(ContextObject::ownCertificates, store);
         }
-        method.setRecipientInfo(0, interfaceOf<ZuCertificateStore>(static_cast<ZuObject*>(known)));
+        method.setRecipientInfo(0, store);
         return method.deriveKey(nullptr, 0) == 0;
     } catch (ZuException const&) {
         return false;
