@@ -37,7 +37,7 @@ public:
 
     // Nothing, or what went wrong.
     std::string play()
-    {
+    try {
         for (int cycle = 2 + users_.random(5); cycle > 0; --cycle) {
             disturb(4);
             this->cycle();
@@ -49,6 +49,8 @@ public:
             this->cycle();
         }
         return complaint();
+    } catch (std::exception const& error) {
+        return error.what();
     }
 
     std::string const& story() const { return users_.story(); }
