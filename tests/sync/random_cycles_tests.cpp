@@ -189,8 +189,8 @@ TEST(RandomCyclesWithRealContainers, LoseNothing)
         expectNothingLost(seed, true);
 }
 
-// SYNC_SEED=7 plays one seed and logs it, SYNC_SEED=new ever new ones until one fails. With SYNC_REAL=1 the containers
-// are real.
+// SYNC_SEED=7 plays one seed and logs it, SYNC_SEED=new ever new ones until one fails, as ./test --new-seeds does. With
+// SYNC_REAL=1 the containers are real.
 TEST(RandomCyclesOnDemand, LoseNothing)
 {
     char const* const seed = std::getenv("SYNC_SEED");
