@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include <set>
+#include <thread>
 
 namespace {
 
@@ -245,6 +246,25 @@ TEST_F(AddingFiles, BackslashTakesTheNextCharacterAsItIs)
     EXPECT_THROW(writer->addFile(context, nullptr, nullptr, nullptr, nullptr, nullptr, 0), ZuException);
     writer->saveFile(context, 0);
     EXPECT_EQ(readAll(newContext()), (Files{{"1", "plain"}, {"2", "with backslash"}}));
+}
+
+TEST_F(AddingFiles, ReadsWhatTellsNoSize)
+{
+    ::mkfifo((source / "pipe").c_str(), 0600);
+    std::string const content = compressible(200'000);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    auto const adding = [&](fs::path const& path, wchar_t const* name) {
+        return writer->addFile(context, wide(path).c_str(), nullptr, name, storing(ZuItemOption::specialFiles), nullptr,
+                               0);
+    };
+    EXPECT_TRUE(adding("/proc/version", L"version"));
+    std::thread sender([&] { writeFile(source / "pipe", content); });
+    EXPECT_TRUE(adding(source / "pipe", L"from the pipe"));
+    sender.join();
+    writer->saveFile(context, 0);
+    EXPECT_EQ(difference(readAll(newContext()), {{"version", readFile("/proc/version")}, {"from the pipe", content}}),
+              "");
 }
 
 // It would take in its own end, and never reach it.

@@ -537,6 +537,19 @@ TEST_F(Extraction, PatternsSetsAndFiltersSelect)
     EXPECT_EQ(found(), Names());
 }
 
+TEST_F(Extraction, LineEndsBecomeThoseOfTheReader)
+{
+    std::string const binary("\0\1\n\0\r\n", 6);
+    makeZip(archive, {{"text", "one\ntwo\r\nthree"}, {"binary", binary}});
+    ZuPtr<ZuItemOptions> const options = extracting();
+    options->setEOLMode(ZU_EOL_CRLF);
+    for (bool const frontToBack : {false, true}) {
+        EXPECT_EQ(extract(options, wholeTree, frontToBack), 2U) << testing::PrintToString(log->failures);
+        EXPECT_EQ(readFile(target / "text"), "one\r\ntwo\r\nthree");
+        EXPECT_EQ(readFile(target / "binary"), binary);
+    }
+}
+
 // Wherever the user stops it: a file is there whole, or as it was.
 TEST_F(Extraction, CancellingLeavesWholeFiles)
 {

@@ -31,7 +31,11 @@ public:
 class MemoryArchive : public ExtractArchive {
 public:
     ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_7Z; }
-    bool loadDirectory(ZuArchiveContext*) override { return true; }
+    bool loadDirectory(ZuArchiveContext*) override
+    {
+        establishLink(itemCount(ZuItemFlag::any, true));
+        return true;
+    }
     ZuPtr<ZuStream> extractStream(ZuArchiveContext*, ZuArchiveItem* item, unsigned int) override
     {
         std::string& data = static_cast<MemoryItem*>(interfaceOf<BaseArchiveItem>(item))->data;
@@ -52,5 +56,6 @@ inline ZuPtr<MemoryArchive> newMemoryArchive(ZuSession* session, std::initialize
     for (ZuPtr<MemoryItem> const& item : items)
         interfaceOf<ArchiveFolder>(&*archive)->addItem(item, 0);
     archive->setArchiveFlags(archive->getArchiveFlags() | ZuArchiveFlag::solid);
+    archive->loadDirectory(nullptr);
     return archive;
 }

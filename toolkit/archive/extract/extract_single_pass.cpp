@@ -209,7 +209,9 @@ try {
     if (!itemTarget_ || !itemTarget_->file)
         return 0;
     itemTarget_->file->finish(itemStat_);
-    keepWrittenPath(item, itemPath_);
+    // Which files have links isn't known before all of the archive has been read.
+    if ((archive_->getArchiveFlags() & ZuArchiveFlag::sequential) || (item->getFlags() & ZuItemFlag::linkTarget))
+        keepWrittenPath(item, itemPath_);
     return 0;
 } catch (ZuException const& failure) {
     return failure.getStatus();
