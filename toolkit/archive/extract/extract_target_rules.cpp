@@ -201,6 +201,16 @@ ZuPtr<ZuStream> openNode(char const* path, unsigned int mode)
 
 void ExtractFile::openTargetFile(Target& target, ZuString& path, ZuStat& stat)
 {
+    constexpr bool keepOld = true;
+
+    // Mostly nothing stands there, and asking first takes nearly as long as making the file.
+    try {
+        target.file.emplace(targetFolder(), path, keepOld);
+        return;
+    } catch (ZuFileException const& failure) {
+        if (failure.getStatus() != ZuStatus::alreadyExists)
+            throw;
+    }
     bool replace = replacesAlways(itemOptions_->getOverwrite()) || itemOptions_->getProcessMode() != ZU_PROCESS_ALL;
     struct stat status;
     while (targetFolder().getStat(status, path)) {
