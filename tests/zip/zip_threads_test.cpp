@@ -49,3 +49,38 @@ TEST_F(ZipTest, ItemsOfManyThreadsAllArrive)
     CommandResult const test = runCommand("7z t '" + archive.native() + "' '-p" + password + "'");
     EXPECT_EQ(test.status, 0) << test.output;
 }
+
+// Every reader has a context and a stream of its own; dates and owners are looked up in the archive when they are asked
+// for.
+TEST_F(ZipTest, ManyThreadsReadOneArchive)
+{
+    constexpr unsigned int threadCount = 4, itemCount = 100;
+
+    std::filesystem::create_directory(folder / "files");
+    for (unsigned int i = 0; i < itemCount; ++i)
+        writeFile(folder / "files" / std::to_string(i), compressible(i * 1000));
+    CommandResult const made =
+        runCommand("cd '" + folder.path().native() + "/files' && touch -d '2020-01-02 03:04:05 UTC' * && zip -qP '" +
+                   password + "' ../test.zip *");
+    ASSERT_EQ(made.status, 0) << made.output;
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    std::vector<std::thread> threads;
+    for (unsigned int thread = 0; thread < threadCount; ++thread) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        threads.emplace_back([=] {
+            ASSERT_TRUE(reader->lock(context, ZU_LOCK_OWN_STREAM));
+            for (unsigned int i = thread; i < itemCount; i += threadCount) {
+                ZuArchiveItem* const item = reader->getItem(i, ZuItemFlag::any);
+                ZuPtr<TestStream> const target = makeObject<TestStream>();
+                reader->extractToStream(context, item, target, ZuExtractFlag::verify);
+                EXPECT_EQ(ownContext(context)->takeCheckResult(), 0U);
+                EXPECT_TRUE(target->data == compressible(std::stoul(item->getName()) * 1000)) << i;
+                EXPECT_EQ(item->getDate(ZU_DATE_MODIFY).getStdTime64(), 1'577'934'245);
+            }
+            reader->unlock(context, ZU_LOCK_OWN_STREAM);
+        });
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+}
