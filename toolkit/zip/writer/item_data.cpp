@@ -81,35 +81,45 @@ void ZipCreateArchive::writeLocalHeader(ZipCreateItemData& data)
     data.item->writeLocalHeader(stream_, archiveOptions_->getExtraData(), headerFlags_, nameCodePage_);
 }
 
+// The header is written when the data have passed; by then the room for their sizes is fixed.
+void ZipCreateArchive::reserveLocalHeader(ZipCreateItemData& data)
+{
+    bool const anySize = data.noStoreFallback || !data.sizeKnown;
+    unsigned int const size = data.item->getLocalHeaderSize(
+        data.headerInfo, archiveOptions_->getExtraData(), data.encryptionOverhead + cipherBlock(data),
+        headerFlags_ | (anySize ? ZipHeaderFlag::zip64 : 0), nameCodePage_);
+    data.start = {stream_->tell(), stream_->getSegment()};
+    if (!stream_->reserve(size, 1))
+        throw ZuException(ZuStatus::shortWrite);
+}
+
+// The header goes first and leaves the sizes to the descriptor.
+void ZipCreateArchive::writeOpenHeader(ZipCreateItemData& data)
+{
+    ZipArchiveItem& item = *data.item;
+    unsigned long long const size = item.getSize();
+    item.setGeneralFlags(ZipGeneralFlag::descriptor, 0);
+    item.setSize(0);
+    item.setCompressSize(0);
+    item.setCheckSum(0);
+    item.setVersion(zip64Version);
+    data.start = {stream_->tell(), stream_->getSegment()};
+    item.writeLocalHeader(stream_, archiveOptions_->getExtraData(), headerFlags_ | ZipHeaderFlag::zip64, nameCodePage_);
+    item.setSize(size);
+}
+
 void ZipCreateArchive::openItem(ZuCompressMethod const& method, Output output, unsigned long long limit,
                                 ZipCreateItemData& data)
 {
-    ZipArchiveItem& item = *data.item;
-    item.setCompressMethod(method);
+    data.item->setCompressMethod(method);
     if (output == Output::buffered)
         openBuffer(data);
+    else if (output == Output::direct)
+        reserveLocalHeader(data);
+    else
+        writeOpenHeader(data);
     ZuPtr<ZuStream> target = output == Output::buffered ? data.buffer : stream_;
-    if (output == Output::direct) {
-        bool const open = data.noStoreFallback || !data.sizeKnown;
-        unsigned int const size = item.getLocalHeaderSize(
-            data.headerInfo, archiveOptions_->getExtraData(), data.encryptionOverhead + cipherBlock(data),
-            headerFlags_ | (open ? ZipHeaderFlag::zip64 : 0), nameCodePage_);
-        data.start = {stream_->tell(), stream_->getSegment()};
-        if (!stream_->reserve(size, 1))
-            throw ZuException(ZuStatus::shortWrite);
-    } else if (output == Output::streamed) {
-        unsigned long long const size = item.getSize();
-        item.setGeneralFlags(ZipGeneralFlag::descriptor, 0);
-        item.setSize(0);
-        item.setCompressSize(0);
-        item.setCheckSum(0);
-        item.setVersion(zip64Version);
-        data.start = {stream_->tell(), stream_->getSegment()};
-        item.writeLocalHeader(stream_, archiveOptions_->getExtraData(), headerFlags_ | ZipHeaderFlag::zip64,
-                              nameCodePage_);
-        item.setSize(size);
-    }
-    if (item.isStrongEncrypted())
+    if (data.item->isStrongEncrypted())
         target = data.encryptStream = getStrongEncryptStream(target, data);
     else if (data.traditionalEncryption && output == Output::streamed)
         target = data.encryptStream = encryptTraditionally(target, data);
