@@ -117,7 +117,7 @@ bool restore(boost::shared_ptr<DaxelMetadata> const& record, boost::shared_ptr<S
     return loaded;
 }
 
-void restoreAll(SerialList serials)
+void restoreAll(SerialList const& serials)
 {
     init();
     for (boost::shared_ptr<Serial> const& serial : serials) {

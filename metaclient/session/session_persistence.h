@@ -25,7 +25,7 @@ boost::shared_ptr<SerialList> serializeAll(bool incremental);
 void changesWereNotSaved();
 
 // Adds to the session that is there. The private key stays closed until the next log-in.
-void restoreAll(SerialList serials);
+void restoreAll(SerialList const& serials);
 
 // False for a value that holds no record.
 bool restore(boost::shared_ptr<DaxelMetadata> const& record, boost::shared_ptr<Serial> const& serial);

@@ -61,7 +61,7 @@ void StateProcessor::examineRequests()
         examineRequest(request);
 }
 
-void StateProcessor::examineRequest(boost::shared_ptr<AssetRequest> request)
+void StateProcessor::examineRequest(boost::shared_ptr<AssetRequest> const& request)
 {
     boost::shared_ptr<Asset> const asset = assets_.record(request->asset);
     if (asset)

@@ -15,7 +15,7 @@ public:
 
     void examineFeatures();
     void examineRequests();
-    void examineRequest(boost::shared_ptr<AssetRequest> request);
+    void examineRequest(boost::shared_ptr<AssetRequest> const& request);
 
     // Needs the upgrade states that examineFeatures has set.
     void examineKeys();

@@ -29,7 +29,7 @@ boost::shared_ptr<Asset> findOrAddAsset(std::string const& name, std::string con
     return asset;
 }
 
-boost::shared_ptr<AssetKey> issueAssetKey(boost::shared_ptr<Asset> asset)
+boost::shared_ptr<AssetKey> issueAssetKey(boost::shared_ptr<Asset> const& asset)
 {
     auto const key = boost::make_shared<AssetKey>();
     key->asset = asset->urn;

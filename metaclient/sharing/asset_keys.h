@@ -15,7 +15,7 @@ std::string generateAssetUrn(std::string const& kind, std::string const& cookie,
 boost::shared_ptr<Asset> findOrAddAsset(std::string const& name, std::string const& kind, std::string const& cookie);
 
 // A new key for the user alone. Earlier ones stay with whoever has them.
-boost::shared_ptr<AssetKey> issueAssetKey(boost::shared_ptr<Asset> asset);
+boost::shared_ptr<AssetKey> issueAssetKey(boost::shared_ptr<Asset> const& asset);
 
 // Wraps for a participant those of the asset's keys that the user may pass on and the participant lacks.
 void giveKeys(boost::shared_ptr<Asset> const& asset, std::string const& participantUrn, int participantId);

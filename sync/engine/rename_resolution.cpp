@@ -28,12 +28,12 @@ public:
     {
         std::vector<HashNamePair> deletions;
         convertMapToSortedVector(pair_.renameHashDelIter(isFile, tree1_.folder), deletions);
-        for (auto const& [hash, deleted] : deletions) {
+        for (HashNamePair const& deletion : deletions) {
             boost::this_thread::interruption_point();
-            std::wstring const added = pair_.getRenameHashAdd(isFile, hash, tree1_.folder);
+            std::wstring const added = pair_.getRenameHashAdd(isFile, deletion.hash, tree1_.folder);
             if (added.empty())
                 continue;
-            goOnAfterFailure([&] { isFile ? renameFile(deleted, added) : renameFolder(deleted, added); });
+            goOnAfterFailure([&] { isFile ? renameFile(deletion.name, added) : renameFolder(deletion.name, added); });
         }
     }
 
@@ -42,7 +42,8 @@ public:
         auto const [first, last] = pair_.renameHashDelIter(true, tree1_.folder);
         if (first == last)
             return;
-        for (auto const& [key, change] : tree1_.changes) {
+        for (auto const& entry : tree1_.changes) {
+            SyncObject const& change = entry.second;
             auto const state = tree1_.states.find(change.fullPath);
             bool const isKnown = state != tree1_.states.end() && !recordsFolder(state->second);
             if (!change.deletion && !change.isFolder && !isKnown)

@@ -35,5 +35,5 @@ public:
     virtual ZuPtr<ZuExtractArchiveFile> saveFile(ZuArchiveContext* context, unsigned int flags) = 0;
 
 protected:
-    virtual ~ZuCreateArchiveFile() = default;
+    ~ZuCreateArchiveFile() override = default;
 };

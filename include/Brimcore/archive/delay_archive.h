@@ -46,5 +46,5 @@ public:
                                                  ZU_ITEM_SORT sort) = 0;
 
 protected:
-    virtual ~ZuDelayArchive() = default;
+    ~ZuDelayArchive() override = default;
 };

@@ -31,5 +31,5 @@ public:
                                         unsigned int recurse) = 0;
 
 protected:
-    virtual ~ZuExtractArchiveFile() = default;
+    ~ZuExtractArchiveFile() override = default;
 };

@@ -207,7 +207,7 @@ void ZipCreateArchive::saveItem(ZuCompressMethod method, ZuStream* source, ZuIte
         setEncryptMethod(options, data);
         bool first = true;
         writeData(
-            method,
+            std::move(method),
             [&](ZuStream* target) {
                 if (!std::exchange(first, false))
                     source->seek(0, ZU_SEEK_BEGIN);
