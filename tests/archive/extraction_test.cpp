@@ -426,6 +426,57 @@ TEST_F(Extraction, DestinationCanBeNamedInManyWays)
     fs::current_path(before);
 }
 
+TEST_F(Extraction, LeavesWhatUnzipLeaves)
+{
+    fs::path const source = folder / "source";
+    fs::create_directories(source / "sub/été");
+    fs::create_directories(source / "closed");
+    writeFile(source / "program", "#!/bin/sh");
+    writeFile(source / "private", "x");
+    writeFile(source / "sub/read only", "x");
+    writeFile(source / "sub/été/large", compressible(100'000));
+    writeFile(source / "closed/inside", "x");
+    fs::create_symlink("sub/été/large", source / "link");
+    fs::create_symlink("nowhere", source / "sub/dangling");
+    ASSERT_EQ(
+        runCommand("cd '" + source.native() +
+                   "' && chmod 755 program && chmod 600 private && chmod 444 'sub/read only' && "
+                   "find . -exec touch -hd '2018-01-01 01:02:04' {} + && "
+                   "touch -d '2021-07-01 10:20:30' program sub/été/large && touch -d '2020-12-24 18:00:00' private && "
+                   "touch -d '2019-05-05 05:05:06' sub closed && chmod 500 closed")
+            .status,
+        0);
+    std::string const in = "cd '" + source.native() + "' && ", to = " '" + archive.native() + "'";
+    for (std::string const& command :
+         {in + "zip -qry" + to + " .", in + "7z a -tzip -snl" + to + " .", in + "bsdtar --format zip -cf" + to + " *",
+          in + "python3 -m zipfile -c" + to + " program private sub"}) {
+        SCOPED_TRACE(command);
+        fs::remove(archive);
+        ASSERT_EQ(runCommand(command).status, 0);
+        fs::path const expected = folder / "expected";
+        CommandResult const unzip = runCommand("unzip -q" + to + " -d '" + expected.native() + "'");
+        ASSERT_EQ(unzip.status, 0) << unzip.output;
+        extract(extracting());
+        EXPECT_EQ(log->failures.size(), 0U) << testing::PrintToString(log->failures);
+        // A link's own date doesn't matter.
+        auto const list = [](fs::path const& tree) {
+            return runCommand("cd '" + tree.native() +
+                              "' && { find . -mindepth 1 ! -type l -printf '%P %y %m %Ts\n'; find . -type l -printf "
+                              "'%P %l\n'; } "
+                              "| LC_ALL=C sort")
+                .output;
+        };
+        EXPECT_EQ(list(target), list(expected));
+        EXPECT_EQ(runCommand("diff -r --no-dereference '" + target.native() + "' '" + expected.native() + "'").output,
+                  "");
+        for (fs::path const& tree : {target, expected}) {
+            runCommand("chmod -R u+rwx '" + tree.native() + "'");
+            fs::remove_all(tree);
+        }
+    }
+    ::chmod((source / "closed").c_str(), 0700);
+}
+
 TEST_F(Extraction, FrontToBackGivesTheSameFiles)
 {
     fs::path const source = folder / "source";
