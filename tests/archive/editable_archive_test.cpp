@@ -1,3 +1,4 @@
+#include "archive/cancelling_listener.h"
 #include "zip/zip_fixture.h"
 
 #include <Brimcore/archive/filter_listener.h>
@@ -668,7 +669,7 @@ TEST_F(ThreadedSave, CancelledAtAnyMomentLeavesAWholeArchive)
         edited = open(context);
         edited->setArchiveFlags(edited->getArchiveFlags() | ZuArchiveFlag::threaded);
         ASSERT_TRUE(addFile(edited, context, "new", adding()));
-        context->addProgressListener(makeObject<Reports>(at));
+        context->addProgressListener(makeObject<CancellingListener>(at));
         // Not every report can stop it.
         if (statusOf([&] { save(edited, context); }) == 0) {
             EXPECT_TRUE(readAll(newContext()) == files) << at;
