@@ -48,6 +48,64 @@ TEST_F(ZipTest, FailedItemLeavesItsNeighboursWhole)
     EXPECT_EQ(difference(readAll(newContext()), {{"before", compressible(5000)}, {"after", compressible(5000)}}), "");
 }
 
+TEST_F(ZipTest, ItemsWrittenPieceByPieceCanBeTakenBack)
+{
+    std::string const piece = incompressible(700'000);
+    for (unsigned int const flags : {0x00, 0x02, 0x80}) {
+        for (ZU_ENCRYPT_METHOD const encryption : {ZU_ENCRYPT_NONE, ZU_ENCRYPT_TRADITIONAL, ZU_ENCRYPT_AES_256}) {
+            SCOPED_TRACE(testing::Message() << flags << ' ' << encryption);
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<ZuArchiveOptions> const archiveOptions = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+            archiveOptions->setFlags(flags);
+            ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, archiveOptions);
+            ZuPtr<ZuItemOptions> const options = itemOptions(ZU_METHOD_DEFLATE, encryption);
+            ZuPtr<ZuStream> out;
+            auto const begin = [&](wchar_t const* name) {
+                ZuStat stat(name, ZuStatField::name);
+                writer->addItemBegin(context, stat, nullptr, out, options);
+                out->write(piece.data(), piece.size());
+                out->write(piece.data(), piece.size());
+            };
+            begin(L"first");
+            // Nobody ended the first.
+            begin(L"dropped");
+            ZuPtr<ZuStream> const late = out;
+            writer->addItemEnd(context, false);
+            // The caller may hold the stream for longer than it is good for.
+            EXPECT_THROW(late->write(piece.data(), piece.size()), ZuException);
+            begin(L"last");
+            ASSERT_TRUE(writer->saveFile(context, 0));
+            EXPECT_EQ(difference(readAll(newContext()), {{"first", piece + piece}, {"last", piece + piece}}), "");
+            CommandResult const test = runCommand("7z t " + quoted(archive) + " '-p" + password + "'");
+            EXPECT_EQ(test.status, 0) << test.output;
+        }
+    }
+}
+
+// A time stamp goes round the archive that it is for, which shows as if it weren't there. Nobody stamps without an end.
+TEST_F(ZipTest, StampedArchivesShowWhatTheyWrap)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    auto const stamp = [&](std::string const& content) {
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        add(context, writer, L"data", content, itemOptions(ZU_METHOD_STORE));
+        interfaceOf<ZipArchiveItem>(writer->getItem(0, ZuItemFlag::any))
+            ->addExtraField(ZipExtraField::timestamp, reinterpret_cast<unsigned char const*>("x"), 1);
+        EXPECT_TRUE(writer->saveFile(context, 0));
+        return readAll(newContext());
+    };
+    EXPECT_EQ(difference(stamp("no archive"), {{"data", "no archive"}}), "");
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    add(context, writer, L"inside", compressible(5000), itemOptions());
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    for (unsigned int depth = 1; depth <= 17; ++depth) {
+        SCOPED_TRACE(depth);
+        Files const files = stamp(readFile(archive));
+        EXPECT_EQ(files.size(), 1U);
+        EXPECT_EQ(files.contains("inside"), depth <= 16);
+    }
+}
+
 TEST_F(ZipTest, HoldsMoreEntriesThanSixteenBitsCount)
 {
     constexpr unsigned int count = 66'000;

@@ -160,6 +160,7 @@ void ZipExtractArchive::openInnerArchive(ZuArchiveContext* context)
     inner->wrapperDepth_ = wrapperDepth_ + 1;
     inner->initialize(session_, archiveOptions_, itemOptions_, nullptr, nullptr);
     inner->initializeStream(stream);
-    inner->loadDirectory(context);
-    innerArchive_ = inner;
+    // The entry may be no archive at all.
+    if (inner->loadDirectory(context))
+        innerArchive_ = inner;
 }
