@@ -8,11 +8,10 @@
 
 class VisitedFolders {
 public:
-    // True when the folder isn't on the way already; leave takes it off again.
+    // True when the folder isn't on the way already.
     bool enter(wchar_t const* path);
-    void leave() { onTheWay_.pop_back(); }
 
-    // Leaves the folder by itself; false when it couldn't be entered.
+    // Takes the folder off the way again; false when it couldn't be entered.
     class Visit {
     public:
         Visit(VisitedFolders& folders, wchar_t const* path) : folders_(folders), entered_(folders.enter(path)) {}
@@ -21,7 +20,7 @@ public:
         ~Visit()
         {
             if (entered_)
-                folders_.leave();
+                folders_.onTheWay_.pop_back();
         }
         explicit operator bool() const { return entered_; }
 
