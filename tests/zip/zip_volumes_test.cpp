@@ -1,5 +1,8 @@
+#include "foundation/files/file_system.h"
+#include "zip/segments/zip_multi_stream.h"
 #include "zip/zip_fixture.h"
 
+#include <Brimcore/archive/sfx_engine.h>
 #include <Brimcore/archive/split_archive_listener.h>
 
 namespace {
@@ -56,7 +59,101 @@ protected:
     }
 };
 
+// Folders that pass for media with labels.
+class Media : public FileSystem {
+public:
+    std::map<std::wstring, std::wstring> labels;
+
+    unsigned int getDriveType(wchar_t const* path) override { return labels.contains(path) ? 2 : 3; }
+    void getVolumeLabel(ZuString& out, wchar_t const* path) override { out = labels.at(path).c_str(); }
+    void setVolumeLabel(wchar_t const* path, wchar_t const* label) override { labels.at(path) = label; }
+};
+
+// Puts the wanted medium in.
+class MediaChanger : public SegmentFinder {
+public:
+    explicit MediaChanger(std::vector<std::wstring> folders) : folders_(std::move(folders)) {}
+
+    unsigned int onNeedSegment(unsigned int segment, unsigned int, wchar_t const*, ZuString& folder) override
+    {
+        if (segment != ~0U && segment >= folders_.size())
+            return 1;
+        folder = ZuString(std::wstring_view(segment == ~0U ? folders_.back() : folders_[segment]));
+        return 0;
+    }
+
+private:
+    std::vector<std::wstring> folders_;
+};
+
+class Program : public ZuCounted<ZuSfxEngine> {
+public:
+    static constexpr std::string_view code = "#!/bin/sh\necho an unpacker\nexit\n";
+
+    void* getInterface(unsigned int id) override { return partOf<ZuSfxEngine>(this, id); }
+    unsigned long long getSize() override { return code.size(); }
+    void save(ZuStream* out) override { out->write(code.data(), code.size()); }
+};
+
 } // namespace
+
+TEST_F(ZipVolumes, FollowTheProgramThatUnpacksThem)
+{
+    Files const files = {{"noise", incompressible(250'000)}, {"text", compressible(10'000)}};
+    for (unsigned long long const segmentSize : {0, 100'000}) {
+        SCOPED_TRACE(segmentSize);
+        ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setSegmentSize(segmentSize);
+        options->setSfxEngine(makeObject<Program>(), nullptr);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+        for (auto const& [name, content] : files)
+            add(context, writer, wideFromNative(name), content, itemOptions());
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        std::filesystem::path const first = segmentSize == 0 ? archive : folder / "test.exe";
+        EXPECT_TRUE(readFile(first).starts_with(Program::code));
+        EXPECT_EQ(std::filesystem::exists(folder / "test.z02"), segmentSize != 0);
+        EXPECT_EQ(difference(readAll(contextWithFinder()), files), "");
+        if (segmentSize == 0) {
+            CommandResult const test = runCommand("unzip -t " + quoted(archive));
+            EXPECT_EQ(test.status, 0) << test.output;
+            std::filesystem::remove(archive);
+        }
+    }
+}
+
+TEST_F(ZipVolumes, SpanRemovableMedia)
+{
+    ZuPtr<FileSystem> const real = g_pFileSystem;
+    ZuPtr<Media> const media = makeObject<Media>();
+    g_pFileSystem = media;
+    std::vector<std::wstring> folders;
+    for (char const* const name : {"one", "two", "three"}) {
+        std::filesystem::create_directory(folder / name);
+        folders.push_back(wide(folder / name) + L"/");
+        media->labels[folders.back()] = L"";
+    }
+    Files const files = {{"noise", incompressible(250'000)}, {"text", compressible(10'000)}};
+    ZuPtr<ZuArchiveContext> context = newContext();
+    context->setSplitListener(makeObject<MediaChanger>(folders));
+    {
+        ZuPtr<ZuStream> const output =
+            ZipMultiStream::create(context, (folders[0] + L"test.zip").c_str(), nullptr, 100'000,
+                                   +MultiStream::writing | +ZipMultiStream::spanned, nullptr, nullptr);
+        ZuPtr<ZuCreateArchive> const writer = zuCreateArchiveStream(session, context, output, ZU_ARCHIVE_ZIP, nullptr);
+        for (auto const& [name, content] : files)
+            add(context, writer, wideFromNative(name), content, itemOptions());
+        EXPECT_TRUE(writer->save(context));
+    }
+    EXPECT_EQ(media->labels,
+              (std::map<std::wstring, std::wstring>{
+                  {folders[0], L"DAVOVO# 001"}, {folders[1], L"DAVOVO# 002"}, {folders[2], L"DAVOVO# 003"}}));
+    archive = folder / "three" / "test.zip";
+    context = newContext();
+    context->setSplitListener(makeObject<MediaChanger>(folders));
+    EXPECT_EQ(difference(readAll(context), files), "");
+    g_pFileSystem = real;
+}
 
 TEST_F(ZipVolumes, AreJoinedByOthersAndReadAgain)
 {
