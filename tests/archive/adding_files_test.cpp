@@ -1,4 +1,6 @@
 #include "archive/cancelling_listener.h"
+#include "helpers/small_files_only.h"
+#include "helpers/stream_helpers.h"
 #include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
 
@@ -307,6 +309,16 @@ TEST_F(AddingFiles, PatternsSelectAndFiltersLeaveOut)
         writer->saveFile(context, 0);
         EXPECT_EQ(readAll(newContext()), files) << nativeFromWide(pattern);
     }
+}
+
+TEST_F(AddingFiles, FullDiskLeavesNoArchive)
+{
+    fs::create_directories(source / "top");
+    writeFile(source / "top/a", incompressible(300'000));
+    writeFile(source / "top/b", "x");
+    SmallFilesOnly const limit(100'000);
+    EXPECT_EQ(statusOf([&] { pack({source / "top"}, storing()); }), ZuStatus::fileTooLarge);
+    EXPECT_FALSE(fs::exists(archive));
 }
 
 // At whatever report the listener cancels: no half an archive stays.

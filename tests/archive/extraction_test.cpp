@@ -2,6 +2,8 @@
 #include "archive/extract/extract_archive_file.h"
 #include "archive/hostile_zip.h"
 #include "archive/memory_archive.h"
+#include "helpers/small_files_only.h"
+#include "helpers/stream_helpers.h"
 #include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
 
@@ -282,6 +284,30 @@ TEST_F(Extraction, DamagedItemsLeaveTheOldFile)
             EXPECT_EQ(readFile(target / name), "old") << name;
         EXPECT_EQ(readFile(target / "good"), "good");
         EXPECT_EQ(std::distance(fs::directory_iterator(target), {}), 4);
+    }
+}
+
+TEST_F(Extraction, FullDiskEndsItAndLeavesTheOldFile)
+{
+    ZuPtr<ZuArchiveContext> const writing = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(writing);
+    for (auto const& [name, content] : Files{{"a", "x"}, {"large", incompressible(300'000)}, {"z", "x"}})
+        add(writing, writer, wideFromNative(name), content, itemOptions());
+    writer->saveFile(writing, 0);
+    for (bool const frontToBack : {false, true}) {
+        fs::remove_all(target);
+        fs::create_directory(target);
+        writeFile(target / "large", "old");
+        writeFile(target / "z", "old");
+        {
+            SmallFilesOnly const limit(100'000);
+            unsigned int const status = statusOf([&] { extract(extracting(), wholeTree, frontToBack); });
+            EXPECT_EQ(status, frontToBack ? 0U : ZuStatus::fileTooLarge);
+        }
+        EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"large", ZuStatus::fileTooLarge}}));
+        EXPECT_EQ(readFile(target / "large"), "old");
+        EXPECT_EQ(readFile(target / "z"), frontToBack ? "x" : "old");
+        EXPECT_EQ(std::distance(fs::directory_iterator(target), {}), 3);
     }
 }
 
