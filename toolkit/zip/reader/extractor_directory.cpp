@@ -100,6 +100,26 @@ void ZipExtractArchive::readArchiveExtraData(ZuStream* stream)
         extraData_.read(stream, length);
 }
 
+// Answers the signature there. Behind a program whose length the offsets don't count, the first header is looked for.
+std::optional<std::uint32_t> ZipExtractArchive::findFirstHeader(ZuStream* stream, Loading& loading)
+{
+    auto signature = readSignature(stream);
+    if (end_.getCoding().isCoded()) {
+        if (signature != ZipCentralExtraData::signature)
+            return signature;
+        readArchiveExtraData(stream);
+        return readSignature(stream);
+    }
+    while (signature && *signature != zipCentralSignature && *signature != ZipCentralDirEnd::signature &&
+           *signature != ZipCentralDirEnd::signature64) {
+        unsigned char next = 0;
+        if (++loading.shift >= farthestStart || stream->read(&next, 1) != 1)
+            throw ZuException(ZuStatus::damagedDirectory);
+        signature = *signature >> 8 | static_cast<std::uint32_t>(next) << 24;
+    }
+    return signature;
+}
+
 // Everything may have decoded without complaint and still be wrong. Answers the status of what is found.
 unsigned int ZipExtractArchive::checkCodedDirectory(ArchiveContext* context, HashStream* decoded, ZuStream* decrypting)
 {
@@ -144,18 +164,7 @@ void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context)
     if (plain && archiveStream_->getSegment() == end_.getDirectorySegment())
         loading.shift = stream->tell() - expected;
 
-    auto signature = readSignature(stream);
-    if (coded && signature == ZipCentralExtraData::signature) {
-        readArchiveExtraData(stream);
-        signature = readSignature(stream);
-    }
-    while (!coded && signature && *signature != zipCentralSignature && *signature != ZipCentralDirEnd::signature &&
-           *signature != ZipCentralDirEnd::signature64) {
-        unsigned char next = 0;
-        if (++loading.shift >= farthestStart || stream->read(&next, 1) != 1)
-            throw ZuException(ZuStatus::damagedDirectory);
-        signature = *signature >> 8 | static_cast<std::uint32_t>(next) << 24;
-    }
+    auto signature = findFirstHeader(stream, loading);
     for (; signature == zipCentralSignature; signature = readSignature(stream))
         loadItem(stream, loading);
 

@@ -10,6 +10,8 @@
 
 #include <Brimcore/crypto/crypto_method.h>
 
+#include <optional>
+
 namespace ZipExtractFlag {
 
 inline constexpr unsigned int decrypt = 0x2;
@@ -85,6 +87,7 @@ private:
     unsigned int checkCodedDirectory(ArchiveContext* context, HashStream* decoded, ZuStream* decrypting);
     void seekDirectory();
     void readArchiveExtraData(ZuStream* stream);
+    std::optional<std::uint32_t> findFirstHeader(ZuStream* stream, Loading& loading);
     void loadItem(ZuStream* stream, Loading& loading);
     void noteFields(ZipArchiveItem& item, Loading& loading);
     void loadAltStreams();
