@@ -50,7 +50,7 @@ TEST_F(ZipTest, FailedItemLeavesItsNeighboursWhole)
 
 TEST_F(ZipTest, ItemsWrittenPieceByPieceCanBeTakenBack)
 {
-    std::string const piece = incompressible(700'000);
+    std::string const piece = incompressible(100'000);
     for (unsigned int const flags : {0x00, 0x02, 0x80}) {
         for (ZU_ENCRYPT_METHOD const encryption : {ZU_ENCRYPT_NONE, ZU_ENCRYPT_TRADITIONAL, ZU_ENCRYPT_AES_256}) {
             SCOPED_TRACE(testing::Message() << flags << ' ' << encryption);

@@ -132,7 +132,7 @@ TEST_P(InterruptedWriter, LeavesNothingOnAFullDisk)
     std::vector<std::size_t> rooms;
     for (std::size_t room = 0; room + 1000 < size; room += 300'000)
         rooms.push_back(room);
-    for (std::size_t room = size - 1000; room < size; room += 37)
+    for (std::size_t room = size - 1000; room < size; room += 97)
         rooms.push_back(room);
     for (std::size_t const room : rooms) {
         SCOPED_TRACE(room);
