@@ -215,6 +215,7 @@ TEST_F(Disk, RemovableMediaAreCheckedBeforeTheyAreWritten)
     check.formatOption = ZU_DISK_AS_IS;
     EXPECT_EQ(result(L"aa/out.z02"), +CheckFormat::usable);
     drives->labels["aa/"] = L"";
+    ::chmod("aa", 0555);
     {
         WithoutRoot const user;
         EXPECT_EQ(result(L"aa/out.z02"), +CheckFormat::anotherWanted);

@@ -115,7 +115,7 @@ TEST_F(Extraction, StaysInsideTheDestination)
         makeZip(preparing, first);
         makeZip(archive, second);
         for (unsigned int variant = 0; variant < 8; ++variant) {
-            fs::remove_all(target);
+            removeTree(target);
             std::swap(archive, preparing);
             extract(extracting());
             std::swap(archive, preparing);
@@ -336,7 +336,7 @@ TEST_F(Extraction, FoldersTakeTheirFilesBeforeTheirMode)
 
     // Files alone bring their folders along, and don't change one that is there.
     ::chmod((target / "implied").c_str(), 0700);
-    fs::remove_all(target / "closed");
+    removeTree(target / "closed");
     ZuPtr<ZuArchiveContext> const context = newContext();
     open(context)->extractFilePattern(context, L"*file", wide(target).c_str(), nullptr, extracting(), nullptr,
                                       wholeTree);
@@ -353,6 +353,7 @@ TEST_F(Extraction, WritesInPlaceWhereTheFolderIsClosed)
     fs::create_directory(target);
     writeFile(target / "file", "old and longer");
     ::chmod((target / "file").c_str(), 0666);
+    ::chmod(target.c_str(), 0555);
     {
         WithoutRoot const user;
         extract(extracting());

@@ -9,6 +9,17 @@
 #include <string>
 #include <string_view>
 
+// Also folders that let nobody in.
+inline void removeTree(std::filesystem::path const& folder)
+{
+    std::error_code ignored;
+    std::filesystem::permissions(folder, std::filesystem::perms::owner_all, ignored);
+    for (std::filesystem::recursive_directory_iterator item(folder, ignored), end; item != end; item.increment(ignored))
+        if (item->is_directory(ignored) && !item->is_symlink(ignored))
+            std::filesystem::permissions(item->path(), std::filesystem::perms::owner_all, ignored);
+    std::filesystem::remove_all(folder);
+}
+
 class TemporaryFolder {
 public:
     explicit TemporaryFolder(std::filesystem::path const& parent = std::filesystem::temp_directory_path())
@@ -20,8 +31,11 @@ public:
     }
     ~TemporaryFolder()
     {
-        std::error_code ignored;
-        std::filesystem::remove_all(path_, ignored);
+        try {
+            removeTree(path_);
+        } catch (std::filesystem::filesystem_error const&) {
+            // Left for whoever clears the temporary files.
+        }
     }
     TemporaryFolder(TemporaryFolder const&) = delete;
     TemporaryFolder& operator=(TemporaryFolder const&) = delete;

@@ -141,7 +141,8 @@ protected:
         std::wstring const folder = wide(target.path());
         reader->extractFilePattern(context, L"*", folder.c_str(), nullptr, nullptr, nullptr,
                                    ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
-        for (auto const& entry : std::filesystem::recursive_directory_iterator(target.path())) {
+        for (auto const& entry : std::filesystem::recursive_directory_iterator(
+                 target.path(), std::filesystem::directory_options::skip_permission_denied)) {
             std::string const name = entry.path().lexically_relative(target.path()).native();
             if (entry.is_regular_file() && !log->failures.contains(name))
                 found[name] = readFile(entry.path());
