@@ -121,12 +121,13 @@ private:
     }
 
     // A real container is read later than the stand-in: a change that a copy has caught in passing may meet the next
-    // one in the same second, and then both versions are kept, under names that differ.
-    bool mayDiffer(RandomUsers::Tree const& tree) const
+    // one in the same second, and then both versions are kept, under names that differ. Nobody renames the one in the
+    // encrypted tree after the user has renamed the other.
+    bool mayDiffer(RandomUsers::Tree const& plain, RandomUsers::Tree const& encrypted) const
     {
-        return users_.isKilled || (isReal_ && std::ranges::any_of(tree, [](auto const& item) {
-                                       return item.first.ends_with(".daxel_conflict");
-                                   }));
+        auto const isConflictCopy = [](auto const& item) { return item.first.ends_with(".daxel_conflict"); };
+        return users_.isKilled || (isReal_ && (std::ranges::any_of(plain, isConflictCopy) ||
+                                               std::ranges::any_of(encrypted, isConflictCopy)));
     }
 
     void disturb(int most)
@@ -143,7 +144,7 @@ private:
             for (auto const& [where, tree] : {std::pair("plain", &plain), {"encrypted", &encrypted}})
                 if (std::ranges::none_of(*tree, [&](auto const& item) { return item.second == saved; }))
                     text += saved + " is lost in the " + where + " tree\n";
-        if (plain != encrypted && !mayDiffer(plain))
+        if (plain != encrypted && !mayDiffer(plain, encrypted))
             text += "the trees differ:\n";
         if (!pair_->ok)
             text += "the pair has given up\n";

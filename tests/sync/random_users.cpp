@@ -196,7 +196,11 @@ bool RandomUsers::mayTouch(View const& view, std::string const& name) const
 bool RandomUsers::isFree(View const& view, std::string const& name, bool isNewText) const
 {
     std::string const file = withoutSlash(name), folder = file + '/';
-    bool isFree = !view.own.contains(file) && !view.own.contains(folder);
+    // The other one's item may have moved away with its folder, and the two would meet under the new name.
+    auto const hand = lastHand_.find(name);
+    bool const isContested =
+        hand != lastHand_.end() && hand->second.side != view.side && hand->second.cycle + 2 > cycles;
+    bool isFree = !isContested && !view.own.contains(file) && !view.own.contains(folder);
     auto const check = [&](auto const& item) {
         bool const isSavedOver = isNewText && item.first == name;
         isFree = isFree && isLeftBy(view.side, item.first) && (isSavedOver || !isKilled);
