@@ -148,7 +148,6 @@ private:
     ZuArchiveItem* newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
     ZuArchiveItem* newFolder(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
     void addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder);
-    void reportUnlisted(Adding& adding, wchar_t const* path, unsigned int status);
 
     // delay_archive_save.cpp
     ZuPtr<ArchiveOptions> validateOptions(ZuArchiveOptions* options);

@@ -118,14 +118,7 @@ void DelayArchive::addContents(Adding& adding, wchar_t const* path, ZuArchiveFol
             else
                 newFile(adding, child, stat, folder);
         });
-    reportUnlisted(adding, path, status);
-}
-
-// What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
-void DelayArchive::reportUnlisted(Adding& adding, wchar_t const* path, unsigned int status)
-{
-    if (status != 0 && adding.context)
-        adding.context->notifyProgressResult(this, nullptr, ZU_PROGRESS_ADD_FILE, path, status);
+    reportUnlisted(adding.context, this, path, status);
 }
 
 unsigned int DelayArchive::addFilePattern(ZuArchiveContext* context, wchar_t const* pattern, ZuArchiveFolder* folder,
@@ -155,7 +148,7 @@ unsigned int DelayArchive::addFilePattern(ZuArchiveContext* context, wchar_t con
     ZuPtr<ZuItemFilterListener> const listener = adding.context ? adding.context->getFilterListener() : nullptr;
     unsigned int const count = search->find(pattern, searchFlags, filter, listener);
     for (auto const& [folderPath, status] : search->getUnlisted())
-        reportUnlisted(adding, folderPath, status);
+        reportUnlisted(adding.context, this, folderPath, status);
     unsigned int added = 0;
     ZuString path;
     for (unsigned int i = 0; i < count; ++i) {

@@ -124,14 +124,7 @@ void CreateArchiveFile::addContents(Adding& adding, wchar_t const* path, ZuArchi
             else
                 newFile(adding, child, stat, folder);
         });
-    reportUnlisted(adding, path, status);
-}
-
-// What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
-void CreateArchiveFile::reportUnlisted(Adding& adding, wchar_t const* path, unsigned int status)
-{
-    if (status != 0 && adding.context)
-        adding.context->notifyProgressResult(writer_, nullptr, ZU_PROGRESS_ADD_FILE, path, status);
+    reportUnlisted(adding.context, writer_, path, status);
 }
 
 ZuArchiveItem* CreateArchiveFile::newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder)
@@ -171,7 +164,7 @@ unsigned int CreateArchiveFile::addFilePattern(ZuArchiveContext* context, wchar_
     unsigned int added = 0;
     unsigned int const count = search->find(pattern, searchFlags, filter, listener);
     for (auto const& [folderPath, status] : search->getUnlisted())
-        reportUnlisted(adding, folderPath, status);
+        reportUnlisted(adding.context, writer_, folderPath, status);
     ZuString path;
     for (unsigned int i = 0; i < count; ++i) {
         ZuStat stat;

@@ -82,7 +82,6 @@ private:
     ZuArchiveItem* newFolder(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
     ZuArchiveItem* newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
     void addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder);
-    void reportUnlisted(Adding& adding, wchar_t const* path, unsigned int status);
     // Adds one item between its progress reports. Failures of this item alone are reported; others end the archive.
     template <class Add>
     ZuArchiveItem* reported(Adding& adding, wchar_t const* path, unsigned long long size, Add const& add);

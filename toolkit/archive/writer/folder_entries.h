@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "archive/archive_context.h"
 #include "archive/writer/visited_folders.h"
 
 #include <Brimcore/archive/options/item_options.h>
@@ -12,3 +13,6 @@
 // folder that is on the way down already. Answers the status with which the folder couldn't be read to its end, or 0.
 unsigned int forEachEntry(VisitedFolders& visited, wchar_t const* folder, ZuItemOptions* options,
                           std::function<void(wchar_t const* path, ZuStat& stat)> const& add);
+
+// What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
+void reportUnlisted(ArchiveContext* context, ZuArchiveRootFolder* archive, wchar_t const* folder, unsigned int status);
