@@ -1,5 +1,6 @@
-// Extra fields: blocks of an id, a size and data, one after the other. The size takes 2 bytes in the headers of items and 4
-// in the archive's own record; that width is the last argument. What doesn't fit at the end of a buffer counts as absent.
+// Extra fields: blocks of an id, a size and data, one after the other. The size takes 2 bytes in the headers of items
+// and 4 in the archive's own record; that width is the last argument. What doesn't fit at the end of a buffer counts as
+// absent.
 
 #pragma once
 

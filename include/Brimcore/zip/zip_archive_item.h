@@ -33,7 +33,7 @@ protected:
     ~ZuZipArchiveItem() = default;
 };
 
-// The central records of an item and its alternate streams as one block, and an item made from such a block. Both answer
-// a status.
+// The central records of an item and its alternate streams as one block, and an item made from such a block. Both
+// answer a status.
 BRIMCORE_FUNCTION unsigned int zuSaveZipArchiveItemCD(ZuArchiveItem* item, ZuBuffer* out);
 BRIMCORE_API unsigned int zuCreateZipArchiveItem(ZuBuffer const* in, ZuPtr<ZipArchiveItem>& out);

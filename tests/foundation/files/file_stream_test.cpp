@@ -235,7 +235,7 @@ TEST(FileStream, WhatAFilterCouldNotReportShowsInClose)
 }
 
 // An archive writer cuts off the item that didn't fit.
-TEST(FileStream, GoesOnAfterAFailureOnlyWhenNothingBeforeIsMissing)
+TEST(FileStream, GoesOnAfterAFailureWhenItsBytesAreCutOff)
 {
     SmallDisk const folder;
     if (!folder.isThere)
@@ -250,15 +250,11 @@ TEST(FileStream, GoesOnAfterAFailureOnlyWhenNothingBeforeIsMissing)
         std::ofstream(folder / "other") << tooMuch;
         EXPECT_EQ(statusOf([&] { stream->write(tooMuch.data(), tooMuch.size()); }), ZuStatus::diskFull);
         fs::remove(folder / "other");
+        EXPECT_EQ(statusOf([&] { stream->write("second", 6); }), ZuStatus::diskFull);
         stream->setSize(5);
-        EXPECT_EQ(statusOf([&] {
-                      stream->write("second", 6);
-                      stream->close();
-                  }),
-                  isOnDisk ? 0 : ZuStatus::diskFull);
-        if (isOnDisk) {
-            EXPECT_EQ(readFile(folder / "file"), "firstsecond");
-        }
+        stream->write("second", 6);
+        stream->close();
+        EXPECT_EQ(readFile(folder / "file"), "firstsecond");
     }
 }
 

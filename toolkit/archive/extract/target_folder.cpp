@@ -1,7 +1,6 @@
 #include "archive/extract/target_folder.h"
 
 #include "foundation/files/current_umask.h"
-#include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/foundation/file_names.h>
@@ -92,6 +91,11 @@ ZuString TargetFolder::Place::widePath() const
     return ZuString(std::wstring_view(wideFromNative(path_)));
 }
 
+int TargetFolder::Place::folder() const
+{
+    return folder_ ? *folder_ : AT_FDCWD;
+}
+
 void TargetFolder::trust(wchar_t const* path)
 {
     std::string const native(withoutFinalSlash(nativeFromWide(path)));
@@ -160,7 +164,9 @@ TargetFolder::Place TargetFolder::locate(wchar_t const* path, bool create)
     if (name.empty() || name == "." || name == "..")
         fail(ZuStatus::accessDenied, native, 0);
     place.folder_ = openParent(base, relative.substr(0, nameStart), create);
-    place.path_ = "/proc/self/fd/" + std::to_string(*place.folder_) + "/" + std::string(name);
+    place.path_ = "/proc/self/fd/" + std::to_string(*place.folder_) + "/";
+    place.nameStart_ = place.path_.size();
+    place.path_ += name;
     return place;
 }
 
@@ -206,24 +212,24 @@ bool TargetFolder::deleteFile(wchar_t const* path)
     return ::unlink(locate(path, false).path()) == 0;
 }
 
-ZuStat TargetFolder::applicable(ZuStat const& stat) const
+unsigned int TargetFolder::applicableAttributes(ZuStat const& stat) const
 {
     constexpr unsigned int setIdAndSticky = 07000u << 16;
     constexpr unsigned int usualFile = 0100666u << 16, usualFolder = 0040777u << 16;
 
-    ZuStat allowed = stat;
     unsigned int attributes = stat.getAttributes();
     if (attributes <= 0xFFFF)
         attributes |= stat.isFolder() ? usualFolder : usualFile;
     else if (!restoresOwner_)
         attributes &= ~setIdAndSticky;
-    allowed.setAttributes(attributes & ~(umask_ << 16));
-    return allowed;
+    return attributes & ~(umask_ << 16);
 }
 
 void TargetFolder::applyStat(wchar_t const* path, ZuStat const& stat)
 {
-    g_pFileSystem->setFileStat(locate(path, false).widePath(), applicable(stat), umaskApplied);
+    ZuStat applicable = stat;
+    applicable.setAttributes(applicableAttributes(stat));
+    g_pFileSystem->setFileStat(-1, locate(path, false).path(), applicable, umaskApplied);
 }
 
 TargetFile::TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld)
@@ -231,18 +237,13 @@ TargetFile::TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld)
 {
     constexpr unsigned int ownerOnly = 0600;
 
-    int descriptor = ::open(place_.path(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, ownerOnly);
+    int descriptor =
+        ::openat(place_.folder(), place_.name(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, ownerOnly);
     if (descriptor < 0 && errno == EEXIST && !keepOld)
         descriptor = openReplacement(ownerOnly);
     if (descriptor < 0)
         fail(nativeFromWide(path), errno);
-    std::FILE* const file = ::fdopen(descriptor, "w+");
-    if (!file) {
-        ::close(descriptor);
-        ::unlink(writtenPath_.c_str());
-        throw ZuException(ZuStatus::outOfMemory);
-    }
-    stream_ = FileStream::create(file, 0, nullptr);
+    stream_ = FileStream::create(descriptor);
 }
 
 // Answers -1 with errno set, as open does.
@@ -274,16 +275,19 @@ TargetFile::~TargetFile()
     abandon(false);
 }
 
-void TargetFile::finish(ZuStat const& stat)
+void TargetFile::finish(ZuStat& stat)
 {
-    stream_->close();
-    stream_ = nullptr;
+    // What is written later would change the date.
+    stream_->flush();
     std::exception_ptr refused;
     try {
-        g_pFileSystem->setFileStat(wideFromNative(writtenPath_).c_str(), folder_.applicable(stat), umaskApplied);
+        stat.setAttributes(folder_.applicableAttributes(stat));
+        g_pFileSystem->setFileStat(stream_->getDescriptor(), writtenPath_, stat, umaskApplied);
     } catch (ZuException const&) {
         refused = std::current_exception();
     }
+    stream_->close();
+    stream_ = nullptr;
     // Nobody waits for the disk here: thousands of files would take as many minutes.
     if (replaces_ && ::rename(writtenPath_.c_str(), place_.path()) != 0)
         fail(nativeFromWide(path_.view()), errno);

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include <Brimcore/foundation/stream.h>
+#include "foundation/files/file_stream.h"
 
 #include <memory>
 #include <set>
@@ -29,11 +29,15 @@ public:
         // For any call that takes a path, while the place lives.
         char const* path() const { return path_.c_str(); }
         ZuString widePath() const;
+        // The same for calls that take a folder and a name in it: the system finds it sooner.
+        int folder() const;
+        char const* name() const { return path_.c_str() + nameStart_; }
 
     private:
         friend TargetFolder;
         std::shared_ptr<int const> folder_;
         std::string path_;
+        std::size_t nameStart_ = 0;
     };
 
     // Throws 307 for a path that leads out of the destination. With create, missing folders are made.
@@ -48,7 +52,7 @@ public:
     bool deleteFile(wchar_t const* path);
     // Dates, mode and owner, as far as stat knows them.
     void applyStat(wchar_t const* path, ZuStat const& stat);
-    ZuStat applicable(ZuStat const& stat) const;
+    unsigned int applicableAttributes(ZuStat const& stat) const;
 
 private:
     // The part of the path that is not the archive's choice.
@@ -77,9 +81,9 @@ public:
     ~TargetFile();
 
     ZuStream* getStream() { return stream_; }
-    // Closes the file, gives it the metadata and puts it in its place, where it also stays when the file system refuses
-    // a date or mode.
-    void finish(ZuStat const& stat);
+    // Gives the file the metadata, closes it and puts it in its place, where it also stays when the file system refuses
+    // a date or mode. The stat keeps the attributes that were applied.
+    void finish(ZuStat& stat);
     // Removes what was written; a partial file may stay where none stood before.
     void abandon(bool keepPartial) noexcept;
 
@@ -92,5 +96,5 @@ private:
     std::string writtenPath_;
     // By a file that lies beside it until it is finished.
     bool replaces_ = false;
-    ZuPtr<ZuStream> stream_;
+    ZuPtr<FileStream> stream_;
 };

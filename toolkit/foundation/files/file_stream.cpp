@@ -6,14 +6,15 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
 
-constexpr std::size_t bufferSize = 65536;
+constexpr std::size_t blockCapacity = 65536;
 
-bool isSpecial(unsigned int mode)
+bool isSpecialMode(unsigned int mode)
 {
     return S_ISFIFO(mode) || S_ISCHR(mode) || S_ISBLK(mode) || S_ISSOCK(mode);
 }
@@ -27,6 +28,19 @@ bool createFolders(ZuString const& path)
     ZuString folder;
     path.mid(folder, 0, slash + 1);
     return g_pFileSystem->createFolder(folder, nullptr);
+}
+
+// Answers what was written before an error.
+std::size_t writeAt(int descriptor, char const* from, std::size_t size, off_t start)
+{
+    std::size_t done = 0;
+    while (done < size) {
+        ssize_t const count = ::pwrite(descriptor, from + done, size - done, start + done);
+        if (count < 0 && errno != EINTR)
+            break;
+        done += std::max<ssize_t>(count, 0);
+    }
+    return done;
 }
 
 unsigned int writingStatus(int error)
@@ -66,8 +80,10 @@ ZuPtr<FileStream> FileStream::createTemp(wchar_t const* folder, unsigned int* st
         *status = result;
     else if (result)
         throw ZuFileException(result, stream->name_, 0);
-    stream->ownFile();
-    return result ? nullptr : stream;
+    if (result)
+        return {};
+    stream->descriptor_ = ::fileno(stream->file_);
+    return stream;
 }
 
 ZuPtr<FileStream> FileStream::create(std::FILE* file, unsigned short flags, wchar_t const* name)
@@ -77,7 +93,20 @@ ZuPtr<FileStream> FileStream::create(std::FILE* file, unsigned short flags, wcha
     auto const stream = makeObject<FileStream>(0U, 0U, 0U, flags);
     stream->name_ = name;
     stream->file_ = file;
+    stream->descriptor_ = ::fileno(file);
+    if (stream->isSpecial())
+        return stream;
+    // What stdio still holds comes before what is written here.
+    std::fflush(file);
     stream->position_ = std::max<off_t>(0, ::ftello(file));
+    return stream;
+}
+
+ZuPtr<FileStream> FileStream::create(int descriptor)
+{
+    auto const stream = makeObject<FileStream>(ZuFileAccess::readWrite, 0U, 0U, 0U);
+    stream->descriptor_ = descriptor;
+    stream->isKindKnown_ = true;
     return stream;
 }
 
@@ -103,90 +132,104 @@ void* FileStream::getInterface(unsigned int id)
 unsigned int FileStream::open(ZuStat const* stat)
 {
     close();
+    flags_ &= ~ZuFileFlag::borrowed;
     unsigned int const openFlags = flags_ & ZuFileFlag::noFollow ? 1 : 0;
     unsigned int const status = g_pFileSystem->openFile(&file_, name_, access_, share_, disposition_, openFlags, stat);
-    if (status == 0 && stat && isSpecial(stat->getMode()))
+    if (status == 0 && stat && isSpecialMode(stat->getMode()))
         flags_ |= ZuFileFlag::notRegular;
-    ownFile();
+    if (file_)
+        descriptor_ = ::fileno(file_);
     return status;
 }
 
-// A file that was opened here can have a larger buffer, and nobody else closes it. stdio's own buffer is one page,
-// which makes a call to the system for every few small fields.
-void FileStream::ownFile()
+void FileStream::checkOpen() const
 {
-    flags_ &= ~ZuFileFlag::borrowed;
-    if (!file_ || (flags_ & ZuFileFlag::notRegular))
-        return;
-    buffer_ = std::make_unique_for_overwrite<char[]>(bufferSize);
-    std::setvbuf(file_, buffer_.get(), _IOFBF, bufferSize);
-}
-
-std::FILE* FileStream::openedFile() const
-{
-    if (!file_)
+    if (descriptor_ < 0)
         throw ZuException(ZuStatus::notOpen);
-    return file_;
 }
 
-int FileStream::getDescriptor() const
-{
-    return file_ ? ::fileno(file_) : -1;
-}
-
-void FileStream::turnTo(Direction direction)
+void FileStream::checkLoss() const
 {
     if (lossStatus_)
-        throwLoss();
-    if (direction_ != direction && direction_ != Direction::none) {
-        if (flags_ & ZuFileFlag::notRegular)
-            flush();
-        else
-            moveTo(position_, SEEK_SET);
-    }
-    direction_ = direction;
-}
-
-void FileStream::moveTo(long long offset, int origin)
-{
-    // Seeking would do this too, but not tell what failed.
-    if (direction_ == Direction::writing && std::fflush(file_) != 0)
-        failWriting(errno);
-    if (::fseeko(file_, offset, origin) != 0) {
-        int const error = errno;
-        position_ = ~0ULL;
-        throwSystemError(name_, error);
-    }
-    position_ = origin == SEEK_SET ? offset : ::ftello(file_);
-    direction_ = Direction::none;
+        throw ZuFileException(lossStatus_, name_, ZuStatus::fileError);
 }
 
 void FileStream::failWriting(int error)
 {
-    std::clearerr(file_);
     lossStatus_ = writingStatus(error);
-    // As far as the system has got.
-    off_t const reached = ::lseek(::fileno(file_), 0, SEEK_CUR);
-    lossStart_ = std::min<unsigned long long>(lossStart_, std::max<off_t>(0, reached));
-    throwLoss();
+    lossStart_ = std::min(lossStart_, position_);
+    throw ZuFileException(lossStatus_, name_, ZuStatus::fileError);
 }
 
-void FileStream::throwLoss() const
+void FileStream::checkKind()
 {
-    throw ZuFileException(lossStatus_, name_, ZuStatus::fileError);
+    if (!isKindKnown_ && !isSpecial() && ::lseek(descriptor_, 0, SEEK_CUR) < 0)
+        flags_ |= ZuFileFlag::notRegular;
+    isKindKnown_ = true;
 }
 
 unsigned int FileStream::read(void* buffer, unsigned int size)
 {
-    std::FILE* const file = openedFile();
+    checkOpen();
     if (!buffer)
         throw ZuException(ZuStatus::invalidArgument);
-    turnTo(Direction::reading);
-    std::size_t const count = ::fread_unlocked(buffer, 1, size, file);
+    checkLoss();
+    if (!writeOut())
+        failWriting(errno);
+    if (!isSpecial()) {
+        unsigned int const count = readBlocks(static_cast<char*>(buffer), size);
+        if (count > 0 || atEnd_ || size == 0)
+            return count;
+        if (errno != ESPIPE)
+            throwSystemError(name_, errno);
+        flags_ |= ZuFileFlag::notRegular;
+    }
+    return readSpecial(buffer, size);
+}
+
+unsigned int FileStream::readBlocks(char* to, unsigned int size)
+{
+    // Nothing is gained by taking these through the block.
+    bool const isLarge = size >= blockCapacity;
+    unsigned int done = 0;
+    while (done < size && !atEnd_) {
+        // Beyond all sizes when the position lies before the block.
+        unsigned long long const offset = position_ - blockStart_;
+        if (offset < blockSize_) {
+            unsigned int const count = std::min<unsigned long long>(size - done, blockSize_ - offset);
+            std::memcpy(to + done, block_.data() + offset, count);
+            done += count;
+            position_ += count;
+            continue;
+        }
+        blockStart_ = position_;
+        blockSize_ = 0;
+        if (!isLarge)
+            block_.resize(blockCapacity);
+        ssize_t const count = isLarge ? ::pread(descriptor_, to + done, size - done, position_)
+                                      : ::pread(descriptor_, block_.data(), blockCapacity, position_);
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count < 0)
+            break;
+        atEnd_ = count == 0;
+        if (isLarge) {
+            done += count;
+            position_ += count;
+        } else {
+            blockSize_ = count;
+        }
+    }
+    return done;
+}
+
+unsigned int FileStream::readSpecial(void* buffer, unsigned int size)
+{
+    std::size_t const count = ::fread_unlocked(buffer, 1, size, file_);
     position_ += count;
-    if (count < size && ::ferror_unlocked(file)) {
+    if (count < size && ::ferror_unlocked(file_)) {
         int const error = errno;
-        std::clearerr(file);
+        std::clearerr(file_);
         throwSystemError(name_, error);
     }
     return count;
@@ -194,63 +237,130 @@ unsigned int FileStream::read(void* buffer, unsigned int size)
 
 unsigned int FileStream::write(void const* buffer, unsigned int size)
 {
-    std::FILE* const file = openedFile();
+    checkOpen();
     if (size == 0)
         return 0;
     if (!buffer)
         throw ZuException(ZuStatus::invalidArgument);
-    turnTo(Direction::writing);
-    BrokenPipeAsError const guard(flags_ & ZuFileFlag::notRegular);
-    std::size_t const count = ::fwrite_unlocked(buffer, 1, size, file);
-    position_ += count;
-    if (count < size || ::ferror_unlocked(file))
+    checkLoss();
+    checkKind();
+    if (isSpecial())
+        writeSpecial(buffer, size);
+    else if (!writeBlocks(static_cast<char const*>(buffer), size))
         failWriting(errno);
     return size;
 }
 
+bool FileStream::writeBlocks(char const* from, unsigned int size)
+{
+    atEnd_ = false;
+    while (size > 0) {
+        // What lies between two places isn't known: the block only grows at its end.
+        unsigned long long offset = position_ - blockStart_;
+        if (!isChanged_ || offset > blockSize_ || offset == blockCapacity) {
+            if (!writeOut())
+                return false;
+            blockSize_ = 0;
+            if (size >= blockCapacity) {
+                std::size_t const count = writeAt(descriptor_, from, size, position_);
+                position_ += count;
+                return count == size;
+            }
+            blockStart_ = position_;
+            isChanged_ = true;
+            offset = 0;
+        }
+        unsigned int const count = std::min<unsigned long long>(size, blockCapacity - offset);
+        // Most files are small.
+        if (block_.size() < offset + count)
+            block_.resize(std::min(blockCapacity, std::max<std::size_t>(offset + count, 4 * block_.size())));
+        std::memcpy(block_.data() + offset, from, count);
+        blockSize_ = std::max<std::size_t>(blockSize_, offset + count);
+        position_ += count;
+        from += count;
+        size -= count;
+    }
+    return true;
+}
+
+void FileStream::writeSpecial(void const* buffer, unsigned int size)
+{
+    BrokenPipeAsError const guard(true);
+    isChanged_ = true;
+    std::size_t const count = ::fwrite_unlocked(buffer, 1, size, file_);
+    position_ += count;
+    if (count < size || ::ferror_unlocked(file_)) {
+        int const error = errno;
+        std::clearerr(file_);
+        failWriting(error);
+    }
+}
+
+bool FileStream::writeOut()
+{
+    if (!isChanged_)
+        return true;
+    if (isSpecial()) {
+        BrokenPipeAsError const guard(true);
+        isChanged_ = std::fflush(file_) != 0;
+        return !isChanged_;
+    }
+    std::size_t const count = writeAt(descriptor_, block_.data(), blockSize_, blockStart_);
+    blockStart_ += count;
+    blockSize_ -= count;
+    isChanged_ = blockSize_ > 0;
+    if (isChanged_)
+        std::memmove(block_.data(), block_.data() + count, blockSize_);
+    return !isChanged_;
+}
+
 void FileStream::flush()
 {
-    if (!file_)
+    if (!isOpen())
         return;
-    if (lossStatus_)
-        throwLoss();
-    BrokenPipeAsError const guard(flags_ & ZuFileFlag::notRegular);
-    if (direction_ == Direction::writing && std::fflush(file_) != 0)
+    checkLoss();
+    if (!writeOut())
         failWriting(errno);
-    if ((flags_ & ZuFileFlag::syncOnFlush) && ::fdatasync(::fileno(file_)) != 0)
+    // Whoever flushes may let somebody else at the file.
+    blockSize_ = 0;
+    if ((flags_ & ZuFileFlag::syncOnFlush) && ::fdatasync(descriptor_) != 0)
         failWriting(errno);
 }
 
 unsigned long long FileStream::seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment)
 {
-    openedFile();
-    bool const staysHere = offset == 0 && origin == ZU_SEEK_CURRENT;
+    checkOpen();
     bool const isSegment = segment == 0 || segment == ~0U || segment == zuCurrentSegment;
-    if (!isSegment || (!staysHere && (flags_ & ZuFileFlag::notRegular)))
-        throw ZuException(ZuStatus::cannotSeek);
-    if (staysHere)
+    if (isSegment && offset == 0 && origin == ZU_SEEK_CURRENT)
         return position_;
-
-    unsigned long long const before = position_;
-    if (origin == ZU_SEEK_END)
-        moveTo(0, SEEK_END);
+    checkKind();
     long long target = origin == ZU_SEEK_BEGIN ? 0 : position_;
-    if (__builtin_add_overflow(target, offset, &target) || target < 0) {
-        moveTo(before, SEEK_SET);
+    if (isSegment && !isSpecial() && origin == ZU_SEEK_END)
+        target = findEnd();
+    if (!isSegment || isSpecial() || __builtin_add_overflow(target, offset, &target) || target < 0)
         throw ZuException(ZuStatus::cannotSeek);
-    }
-    moveTo(target, SEEK_SET);
+    position_ = target;
+    atEnd_ = false;
     return position_;
+}
+
+unsigned long long FileStream::findEnd()
+{
+    off_t const end = ::lseek(descriptor_, 0, SEEK_END);
+    if (end < 0)
+        throwSystemError(name_, errno);
+    return std::max<unsigned long long>(end, isChanged_ ? blockStart_ + blockSize_ : 0);
 }
 
 ZuPtr<ZuStream> FileStream::clone()
 {
     if (name_.empty())
         return {};
+    checkOpen();
     // The other one reads from the disk.
     flush();
     // The same file, whatever has taken its name since.
-    std::wstring const path = L"/proc/self/fd/" + std::to_wstring(::fileno(openedFile()));
+    std::wstring const path = L"/proc/self/fd/" + std::to_wstring(descriptor_);
     ZuPtr<FileStream> const copy =
         create(path.c_str(), access_, share_, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
     copy->name_ = name_;
@@ -260,22 +370,28 @@ ZuPtr<ZuStream> FileStream::clone()
 
 void FileStream::close()
 {
-    if (!file_)
+    if (!isOpen())
         return;
-    std::FILE* const file = std::exchange(file_, nullptr);
-    position_ = 0;
-    direction_ = Direction::none;
-    // Whoever was told of a loss may be a filter that could not pass it on.
+    bool const isWritten = writeOut();
     unsigned int status = std::exchange(lossStatus_, 0);
-    lossStart_ = ~0ULL;
+    if (!isWritten)
+        status = writingStatus(errno);
+    int const descriptor = std::exchange(descriptor_, -1);
+    std::FILE* const file = std::exchange(file_, nullptr);
     if (!(flags_ & ZuFileFlag::borrowed)) {
-        BrokenPipeAsError const guard(flags_ & ZuFileFlag::notRegular);
-        if (g_pFileSystem->closeFile(file) != 0)
+        BrokenPipeAsError const guard(isSpecial());
+        if ((file ? g_pFileSystem->closeFile(file) : ::close(descriptor)) != 0)
             status = writingStatus(errno);
-        buffer_ = nullptr;
         if ((flags_ & ZuFileFlag::temporary) && !name_.empty())
             g_pFileSystem->deleteFile(name_);
+    } else if (!isSpecial()) {
+        // Its owner goes on from here.
+        ::fseeko(file, position_, SEEK_SET);
     }
+    block_ = {};
+    blockSize_ = position_ = 0;
+    lossStart_ = ~0ULL;
+    isChanged_ = isKindKnown_ = atEnd_ = false;
     if (status)
         throw ZuFileException(status, name_, ZuStatus::fileError);
 }
@@ -295,11 +411,10 @@ bool FileStream::reserve(unsigned int size, unsigned int)
 // Makes the position the end of the file.
 bool FileStream::cutHere()
 {
-    // Also drops what was read ahead.
-    if (std::fflush(file_) != 0)
-        failWriting(errno);
-    if (::ftruncate(::fileno(file_), position_) != 0)
+    if (::ftruncate(descriptor_, position_) != 0)
         return false;
+    blockSize_ = position_ <= blockStart_ ? 0 : std::min<unsigned long long>(blockSize_, position_ - blockStart_);
+    isChanged_ = isChanged_ && blockSize_ > 0;
     if (position_ <= lossStart_) {
         lossStatus_ = 0;
         lossStart_ = ~0ULL;
@@ -309,7 +424,7 @@ bool FileStream::cutHere()
 
 unsigned int FileStream::getExtraStat(ZuStat* stat, Info* info)
 {
-    std::FILE* const file = openedFile();
+    checkOpen();
     if (stat) {
         stat->setUsageMask(0);
         if (name_.empty()) {
@@ -320,10 +435,10 @@ unsigned int FileStream::getExtraStat(ZuStat* stat, Info* info)
         }
     }
     struct stat status;
-    if (!name_.empty() && (stat || info) && ::fstat(::fileno(file), &status) == 0) {
+    if (!name_.empty() && (stat || info) && ::fstat(descriptor_, &status) == 0) {
         // Bytes that still wait to be written count, too.
-        if (direction_ == Direction::writing && S_ISREG(status.st_mode))
-            status.st_size = std::max<unsigned long long>(status.st_size, position_);
+        if (isChanged_ && !isSpecial())
+            status.st_size = std::max<unsigned long long>(status.st_size, blockStart_ + blockSize_);
         if (stat)
             *stat = status;
         if (info)
@@ -339,7 +454,7 @@ unsigned int FileStream::getExtraStat(ZuStat* stat, Info* info)
         state |= writable | (moving ? resizable : 0);
     if (share_ & 3)
         state |= shared;
-    if (::feof_unlocked(file))
+    if (atEnd_ || (file_ && ::feof_unlocked(file_)))
         state |= atEnd;
     return state;
 }

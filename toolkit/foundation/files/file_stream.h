@@ -4,7 +4,7 @@
 
 #include <Brimcore/foundation/file_system.h>
 
-#include <memory>
+#include <vector>
 
 class FileStream : public ZuCounted<ZuStream, ZuExtraStat> {
 public:
@@ -15,6 +15,8 @@ public:
     // A new file with a name of its own; flag temporary removes it with the stream.
     static ZuPtr<FileStream> createTemp(wchar_t const* folder, unsigned int* status, unsigned short flags);
     static ZuPtr<FileStream> create(std::FILE* file, unsigned short flags, wchar_t const* name);
+    // Takes over a regular file that is open for reading and writing, and stands at its start.
+    static ZuPtr<FileStream> create(int descriptor);
 
     FileStream(unsigned int access, unsigned int share, unsigned int disposition, unsigned short flags);
     ~FileStream() override;
@@ -26,14 +28,14 @@ public:
     // Empty for a stream over an open file.
     ZuString const& getPath() const { return name_; }
     // For whoever copies between files without taking the bytes through memory; -1 while closed.
-    int getDescriptor() const;
+    int getDescriptor() const { return descriptor_; }
 
     unsigned int read(void* buffer, unsigned int size) override;
     unsigned int write(void const* buffer, unsigned int size) override;
     void flush() override;
     unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment) override;
     unsigned long long tell() override { return position_; }
-    bool isOpen() override { return file_ != nullptr; }
+    bool isOpen() override { return descriptor_ >= 0; }
     ZuPtr<ZuStream> clone() override;
     void close() override;
     bool setSize(unsigned long long size) override;
@@ -43,30 +45,46 @@ public:
     unsigned int getExtraStat(ZuStat* stat, Info* info) override;
 
 private:
-    // stdio wants to be repositioned when reading turns into writing or back.
-    enum class Direction { none, reading, writing };
-
-    // Throws 201 while there is none.
-    std::FILE* openedFile() const;
-    void ownFile();
-    void turnTo(Direction direction);
-    void moveTo(long long offset, int origin);
-    bool cutHere();
+    void checkOpen() const;
+    // Throws for a failed write that nobody has made good.
+    void checkLoss() const;
     [[noreturn]] void failWriting(int error);
-    [[noreturn]] void throwLoss() const;
+
+    // Pipes and terminals, which have no places to go to, pass through stdio.
+    bool isSpecial() const { return (flags_ & ZuFileFlag::notRegular) != 0; }
+    // A path doesn't tell what it leads to: the first write or move finds out.
+    void checkKind();
+    unsigned int readSpecial(void* buffer, unsigned int size);
+    void writeSpecial(void const* buffer, unsigned int size);
+
+    // Both move on by what they do: less than asked at the end of the file, and at an error, which errno tells.
+    unsigned int readBlocks(char* to, unsigned int size);
+    bool writeBlocks(char const* from, unsigned int size);
+    // False leaves the error in errno, and in the block what isn't in the file yet.
+    bool writeOut();
+    unsigned long long findEnd();
+    bool cutHere();
 
     ZuString name_;
+    int descriptor_ = -1;
+    // Where there is one, it owns the descriptor.
     std::FILE* file_ = nullptr;
-    std::unique_ptr<char[]> buffer_;
     unsigned int access_;
     unsigned int share_;
     unsigned int disposition_;
     unsigned short flags_;
+    bool isKindKnown_ = false;
+    bool atEnd_ = false;
     unsigned long long position_ = 0;
-    Direction direction_ = Direction::none;
 
-    // stdio drops what it holds when writing fails, also bytes of calls that had succeeded. From then on the file is
-    // only usable again when it is cut where they begin.
+    // A part of a regular file, read ahead or still to be written: moving about in it asks the system nothing.
+    std::vector<char> block_;
+    unsigned long long blockStart_ = 0;
+    std::size_t blockSize_ = 0;
+    bool isChanged_ = false;
+
+    // A write that failed, and from where on its bytes are missing. The file is only usable again when it is cut there:
+    // whoever was told may be a filter that could not pass it on.
     unsigned int lossStatus_ = 0;
     unsigned long long lossStart_ = ~0ULL;
 };

@@ -30,15 +30,16 @@ std::string FileSystem::nativePath(wchar_t const* path)
     return nativeFromWide(path);
 }
 
-void FileSystem::setOwner(std::string const& path, ZuStat const& stat)
+void FileSystem::setOwner(int descriptor, std::string const& path, ZuStat const& stat)
 {
     constexpr unsigned int unchanged = -1;
-    if (::geteuid() != 0 || !stat.knows(ZuStatField::userId | ZuStatField::groupId))
+    if (!stat.knows(ZuStatField::userId | ZuStatField::groupId) || ::geteuid() != 0)
         return;
     unsigned int const user = stat.knows(ZuStatField::userId) ? stat.getUserID() : unchanged;
     unsigned int const group = stat.knows(ZuStatField::groupId) ? stat.getGroupID() : unchanged;
     // Not every file system knows owners, and then there is nothing to restore.
-    [[maybe_unused]] int const result = ::lchown(path.c_str(), user, group);
+    [[maybe_unused]] int const result =
+        descriptor < 0 ? ::lchown(path.c_str(), user, group) : ::fchown(descriptor, user, group);
 }
 
 unsigned int FileSystem::lookupError(unsigned int systemError)

@@ -41,6 +41,9 @@ public:
     unsigned int openFile(std::FILE** file, wchar_t const* path, unsigned int access, unsigned int share,
                           unsigned int disposition, unsigned int flags, ZuStat const* stat);
     int closeFile(std::FILE* file);
+    // The same as above for a file that is open, which needn't be looked up; the path only tells what failed. Without a
+    // descriptor the path counts.
+    void setFileStat(int descriptor, std::string const& path, ZuStat const& stat, unsigned int options);
     // The status of a system error.
     unsigned int lookupError(unsigned int systemError);
     void convertName(ZuString& out, wchar_t const* name, unsigned int length);
@@ -55,7 +58,7 @@ private:
     // Throws 104 for a missing one.
     static std::string nativePath(wchar_t const* path);
     // Only the superuser can give files away.
-    static void setOwner(std::string const& path, ZuStat const& stat);
+    static void setOwner(int descriptor, std::string const& path, ZuStat const& stat);
     std::string const& homeFolder(unsigned int flags);
 
     std::once_flag homeFound_;

@@ -89,7 +89,7 @@ bool FileSystem::createFolder(wchar_t const* path, ZuStat const* stat)
     if (!makeFolder(name))
         return false;
     if (stat)
-        setOwner(name, *stat);
+        setOwner(-1, name, *stat);
     return true;
 }
 

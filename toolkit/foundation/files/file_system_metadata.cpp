@@ -12,24 +12,24 @@
 
 namespace {
 
-void changeMode(std::string const& path, unsigned int mode, unsigned int options)
+void changeMode(int descriptor, std::string const& path, unsigned int mode, unsigned int options)
 {
     constexpr unsigned int ignoreUmask = 1;
     mode &= 07777;
     if (!(options & ignoreUmask))
         mode &= ~currentUmask();
-    if (::chmod(path.c_str(), mode) != 0)
+    if ((descriptor < 0 ? ::chmod(path.c_str(), mode) : ::fchmod(descriptor, mode)) != 0)
         throwSystemError(path);
 }
 
-void changeDates(std::string const& path, ZuStat const& stat)
+void changeDates(int descriptor, std::string const& path, ZuStat const& stat)
 {
     // Both can only be set together: one that isn't known follows the other.
     ZuDate access = stat.getModifyDate(), modify = stat.getAccessDate();
     stat.getDate(access, ZU_DATE_ACCESS);
     stat.getDate(modify, ZU_DATE_MODIFY);
     timespec const dates[] = {{access.getStdTime64(), 0}, {modify.getStdTime64(), 0}};
-    if (::utimensat(AT_FDCWD, path.c_str(), dates, 0) != 0)
+    if ((descriptor < 0 ? ::utimensat(AT_FDCWD, path.c_str(), dates, 0) : ::futimens(descriptor, dates)) != 0)
         throwSystemError(path);
 }
 
@@ -50,7 +50,7 @@ void FileSystem::setFileAttributes(wchar_t const* path, unsigned int mode, unsig
 {
     std::string const name = nativePath(path);
     if (!S_ISLNK(mode))
-        changeMode(name, mode, options);
+        changeMode(-1, name, mode, options);
 }
 
 bool FileSystem::getFileStat(ZuStat& out, wchar_t const* path, ZuStat* linkStat)
@@ -68,13 +68,17 @@ bool FileSystem::getFileStat(ZuStat& out, wchar_t const* path, ZuStat* linkStat)
 
 void FileSystem::setFileStat(wchar_t const* path, ZuStat const& stat, unsigned int options)
 {
-    std::string const name = nativePath(path);
+    setFileStat(-1, nativePath(path), stat, options);
+}
+
+void FileSystem::setFileStat(int descriptor, std::string const& path, ZuStat const& stat, unsigned int options)
+{
     // First, because a new owner takes away the set-user-ID bit.
-    setOwner(name, stat);
+    setOwner(descriptor, path, stat);
     if (S_ISLNK(stat.getMode()))
         return;
     if (stat.getMode())
-        changeMode(name, stat.getMode(), options);
+        changeMode(descriptor, path, stat.getMode(), options);
     if (stat.knows(ZuStatField::accessDate | ZuStatField::modifyDate))
-        changeDates(name, stat);
+        changeDates(descriptor, path, stat);
 }

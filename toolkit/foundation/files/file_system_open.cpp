@@ -196,7 +196,7 @@ unsigned int FileSystem::openFile(std::FILE** file, wchar_t const* path, unsigne
     }
     }
     if (status == 0 && stat)
-        setOwner(name, *stat);
+        setOwner(-1, name, *stat);
     return status;
 }
 

@@ -1,12 +1,7 @@
 #include <Brimcore/foundation/stream.h>
 
 #include <algorithm>
-
-namespace {
-
-constexpr unsigned int pieceSize = 32768;
-
-} // namespace
+#include <array>
 
 void ZuStream::copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
                       unsigned long long* bytesWritten)
@@ -21,17 +16,14 @@ void zuStreamCopyTo(ZuStream* source, ZuStream* target, unsigned long long size,
         throw ZuException(ZuStatus::invalidArgument);
     unsigned long long total = 0;
     unsigned long long written = 0;
-    if (size > 0) {
-        ZuBuffer piece;
-        piece.allocate(std::min<unsigned long long>(size, pieceSize));
-        while (total < size) {
-            unsigned int const count = source->read(piece, std::min<unsigned long long>(size - total, piece.size()));
-            if (count == 0)
-                break;
-            total += count;
-            if (target)
-                written += target->write(piece, count);
-        }
+    std::array<char, 32768> piece;
+    while (total < size) {
+        unsigned int const count = source->read(piece.data(), std::min<unsigned long long>(size - total, piece.size()));
+        if (count == 0)
+            break;
+        total += count;
+        if (target)
+            written += target->write(piece.data(), count);
     }
     if (bytesRead)
         *bytesRead = total;

@@ -151,8 +151,7 @@ bool ZipArchiveItem::isSignedBy(ZuCertificate* certificate, unsigned short hashA
     CertificateID const wanted = certificate ? identify(certificate) : CertificateID();
     for (SignatureFields fields(extra()); fields.next();) {
         CAVMethod record;
-        if (fields.load(record) && record.hashAlgorithm == hashAlgorithm &&
-            (!certificate || isSigner(record, wanted)))
+        if (fields.load(record) && record.hashAlgorithm == hashAlgorithm && (!certificate || isSigner(record, wanted)))
             return true;
     }
     return false;

@@ -1,5 +1,5 @@
-// The end of central directory record with its ZIP64 companions. It is part of the writer or reader that holds it, and is
-// copied from one to the other.
+// The end of central directory record with its ZIP64 companions. It is part of the writer or reader that holds it, and
+// is copied from one to the other.
 
 #pragma once
 

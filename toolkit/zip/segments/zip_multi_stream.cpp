@@ -112,8 +112,8 @@ ZuPtr<ZuStream> ZipMultiStream::clone()
     // What can't be opened twice can't be cloned either.
     if (!current_->clone())
         return {};
-    ZuPtr<ZipMultiStream> const copy = create(context_, currentPath_, (flags_ & hasStat) ? &stat_ : nullptr,
-                                              segmentSize_, flags_, root_, options_);
+    ZuPtr<ZipMultiStream> const copy =
+        create(context_, currentPath_, (flags_ & hasStat) ? &stat_ : nullptr, segmentSize_, flags_, root_, options_);
     copy->currentSegment_ = currentSegment_;
     copy->segmentCount_ = segmentCount_;
     return copy;
