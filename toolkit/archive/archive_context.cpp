@@ -64,6 +64,7 @@ try {
         throw ZuException(ZuStatus::invalidArgument);
     std::lock_guard const lock(mutex_);
     progressListeners_.emplace_back(listener);
+    hasProgressListeners_ = true;
 } catch (std::bad_alloc const&) {
     throw ZuException(ZuStatus::outOfMemory);
 }
@@ -74,12 +75,14 @@ void ArchiveContext::removeProgressListener(ZuProgressListener* listener)
     auto const found = std::ranges::find_if(progressListeners_, [&](auto const& held) { return held == listener; });
     if (found != progressListeners_.end())
         progressListeners_.erase(found);
+    hasProgressListeners_ = !progressListeners_.empty();
 }
 
 void ArchiveContext::removeProgressListeners()
 {
     std::lock_guard const lock(mutex_);
     progressListeners_.clear();
+    hasProgressListeners_ = false;
 }
 
 unsigned int ArchiveContext::getProgressListenerCount()
@@ -156,56 +159,54 @@ ZuPtr<ZuExtractArchiveFile> ArchiveContext::openArchiveFile(wchar_t const* name,
     return archive;
 }
 
-unsigned int ArchiveContext::notifyProgressBegin(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
-                                                 wchar_t const* name, unsigned long long total)
+template <class Tell>
+unsigned int ArchiveContext::tellListeners(Tell tell)
 {
-    std::lock_guard const lock(mutex_);
-    unsigned int result = 0;
-    for (auto const& listener : progressListeners_) {
-        if (unsigned int const answer = listener->progressBegin(root, item, kind, name, total))
-            result = answer;
-    }
-    return result;
-}
-
-unsigned int ArchiveContext::notifyProgress(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
-                                            wchar_t const* name, unsigned long long done, unsigned long long total)
-{
-    std::lock_guard const lock(mutex_);
-    unsigned int result = 0;
-    for (auto const& listener : progressListeners_) {
-        if (unsigned int const answer = listener->progress(root, item, kind, name, done, total))
-            result = answer;
-    }
-    return result;
-}
-
-unsigned int ArchiveContext::notifyProgressEnd(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
-                                               wchar_t const* name, unsigned int result)
-{
+    if (!hasProgressListeners_)
+        return 0;
     std::lock_guard const lock(mutex_);
     unsigned int last = 0;
     for (auto const& listener : progressListeners_) {
-        if (unsigned int const answer = listener->progressEnd(root, item, kind, name, result))
+        if (unsigned int const answer = tell(*listener))
             last = answer;
     }
     return last;
 }
 
+unsigned int ArchiveContext::notifyProgressBegin(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
+                                                 wchar_t const* name, unsigned long long total)
+{
+    return tellListeners(
+        [&](ZuProgressListener& listener) { return listener.progressBegin(root, item, kind, name, total); });
+}
+
+unsigned int ArchiveContext::notifyProgress(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
+                                            wchar_t const* name, unsigned long long done, unsigned long long total)
+{
+    return tellListeners(
+        [&](ZuProgressListener& listener) { return listener.progress(root, item, kind, name, done, total); });
+}
+
+unsigned int ArchiveContext::notifyProgressEnd(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
+                                               wchar_t const* name, unsigned int result)
+{
+    return tellListeners(
+        [&](ZuProgressListener& listener) { return listener.progressEnd(root, item, kind, name, result); });
+}
+
 unsigned int ArchiveContext::notifyProgressResult(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
                                                   wchar_t const* name, unsigned int result)
 {
-    std::lock_guard const lock(mutex_);
-    if ((kind == ZU_PROGRESS_CHECK_SUM || kind == ZU_PROGRESS_AUTHENTICATION) && checkResult_ == 0)
-        checkResult_ = result;
-    unsigned int last = 0;
-    for (auto const& listener : progressListeners_) {
-        unsigned int const begin = listener->progressBegin(root, item, kind, name, 0);
-        unsigned int const end = listener->progressEnd(root, item, kind, name, result);
-        if (end || begin)
-            last = end ? end : begin;
+    if (kind == ZU_PROGRESS_CHECK_SUM || kind == ZU_PROGRESS_AUTHENTICATION) {
+        std::lock_guard const lock(mutex_);
+        if (checkResult_ == 0)
+            checkResult_ = result;
     }
-    return last;
+    return tellListeners([&](ZuProgressListener& listener) {
+        unsigned int const begin = listener.progressBegin(root, item, kind, name, 0);
+        unsigned int const end = listener.progressEnd(root, item, kind, name, result);
+        return end ? end : begin;
+    });
 }
 
 unsigned int ArchiveContext::takeCheckResult()

@@ -8,6 +8,7 @@
 #include <Brimcore/archive/session.h>
 #include <Brimcore/archive/split_archive_listener.h>
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <string>
@@ -90,6 +91,10 @@ private:
         std::swap(member, held);
     }
 
+    // The last answer other than 0.
+    template <class Tell>
+    unsigned int tellListeners(Tell tell);
+
     using Objects = std::map<std::wstring, ZuPtr<ZuObject>, std::less<>>;
 
     ZuPtr<ZuSession> const session_;
@@ -98,6 +103,8 @@ private:
     Objects objects_;
     std::map<ZuPtr<ZuArchiveRootFolder>, Objects> archiveObjects_;
     std::vector<ZuPtr<ZuProgressListener>> progressListeners_;
+    // Threads that save small items together would wait for each other to find that nobody listens.
+    std::atomic<bool> hasProgressListeners_ = false;
     ZuPtr<ZuItemFilterListener> filterListener_;
     ZuPtr<ZuSplitArchiveListener> splitListener_;
     ZuPtr<ZuPasswordListener> passwordListener_;

@@ -56,21 +56,12 @@ void checkLengths(ZipArchiveItem::HeaderInfo const& info)
 
 // UTF-8 is marked as such unless the text is plain ASCII. Unmarked it must stay where it isn't valid: tools that
 // believe the mark refuse the whole archive.
-void ZipArchiveItem::chooseTextEncoding(unsigned int codePage)
+void ZipArchiveItem::chooseTextEncoding(std::wstring_view name, std::string_view storedName, unsigned int codePage)
 {
-    ZuString name;
-    getFullName(name, nullptr, true);
-    bool const foreign = hasForeignBytes(name.view()) || hasForeignBytes(comment_.view());
-    bool const marked = codePage == zuCodePageUtf8 || (generalFlags_ & ZipGeneralFlag::utf8) ||
-                        !isAscii(nativeFromWide(name.view())) || !isAscii(nativeFromWide(comment_.view()));
+    bool const foreign = hasForeignBytes(name) || hasForeignBytes(comment_.view());
+    bool const marked = codePage == zuCodePageUtf8 || (generalFlags_ & ZipGeneralFlag::utf8) || !isAscii(storedName) ||
+                        !isAscii(nativeFromWide(comment_.view()));
     setGeneralFlags(marked && !foreign ? ZipGeneralFlag::utf8 : 0, ZipGeneralFlag::utf8);
-}
-
-std::string ZipArchiveItem::storedName()
-{
-    ZuString name;
-    getFullName(name, nullptr, true);
-    return nativeFromWide(name.view());
 }
 
 unsigned short ZipArchiveItem::getZip64Size(bool central, unsigned int addend, unsigned int headerFlags) const
@@ -153,9 +144,12 @@ unsigned int ZipArchiveItem::getLocalHeaderSize(HeaderInfo& info, unsigned short
     resolvePending();
     if (modifyDate_ == ZuDate())
         setDate(ZuDate::currentTime(), ZU_DATE_MODIFY);
-    chooseTextEncoding(codePage);
+    ZuString name;
+    getFullName(name, nullptr, true);
+    std::string storedName = nativeFromWide(name.view());
+    chooseTextEncoding(name.view(), storedName, codePage);
     bool const masked = headerFlags & ZipHeaderFlag::masked;
-    info = HeaderInfo{.name = masked ? hexadecimal(secondOffset_) : storedName(),
+    info = HeaderInfo{.name = masked ? hexadecimal(secondOffset_) : std::move(storedName),
                       .comment = {},
                       .extra = {},
                       .zip64Length = getZip64Size(false, addend, headerFlags),
@@ -248,7 +242,9 @@ unsigned int ZipArchiveItem::getCentralHeaderSize(HeaderInfo& info, unsigned sho
                                                   unsigned int)
 {
     resolvePending();
-    info = HeaderInfo{.name = storedName(),
+    ZuString name;
+    getFullName(name, nullptr, true);
+    info = HeaderInfo{.name = nativeFromWide(name.view()),
                       .comment = nativeFromWide(comment_.view()),
                       .extra = {},
                       .zip64Length = getZip64Size(true, 0, headerFlags),

@@ -191,8 +191,7 @@ private:
 
     struct Extras;
 
-    void chooseTextEncoding(unsigned int codePage);
-    std::string storedName();
+    void chooseTextEncoding(std::wstring_view name, std::string_view storedName, unsigned int codePage);
     void collectLocalExtra(std::vector<unsigned char>& out);
     void collectDecryptionFields(std::vector<unsigned char>& out) const;
     void writeMeasured(ZuStream* stream, HeaderInfo const& info);
