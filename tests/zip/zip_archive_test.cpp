@@ -218,6 +218,42 @@ TEST_F(ZipTest, CopiesOfItemsStayWhole)
     }
 }
 
+// Some readers believe the local header, some the directory. Nobody may smuggle one past the other.
+TEST_F(ZipTest, CopiesTellTheSameInBothHeaders)
+{
+    constexpr struct {
+        char const* what;
+        unsigned int offset;
+    } cases[] = {{"version", 4}, {"method", 8}, {"date", 10}, {"check sum", 14}, {"size", 22}, {"name", 30}};
+
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const first = newArchive(context);
+    add(context, first, L"folder/plain", "content", itemOptions(ZU_METHOD_STORE));
+    ASSERT_TRUE(first->saveFile(context, 0));
+    std::string const original = readFile(archive);
+    ZuPtr<ZuItemOptions> const asIs = itemOptions();
+    asIs->setOptionFlags(ZuItemOption::storeFolders);
+    auto const copyOf = [&](std::string const& bytes) {
+        writeFile(folder / "source.zip", bytes);
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, context, wide(folder / "source.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        ZuArchiveItem* const item = reader->findItem(L"folder/plain", ZuItemFlag::file);
+        ZuStat stat;
+        item->getStat(stat, 0x1, nullptr);
+        stat.setUsageMask(ZuStatField::name);
+        writer->addExistingItem(context, reader, item, nullptr, &stat, asIs);
+        writer->saveFile(context, 0);
+        return readFile(archive);
+    };
+    std::string const expected = copyOf(original);
+    for (auto const& [what, offset] : cases) {
+        std::string changed = original;
+        changed[offset] ^= 1;
+        EXPECT_EQ(copyOf(changed), expected) << what;
+    }
+}
+
 TEST_F(ZipTest, CopiesOfCutItemsFail)
 {
     ZuPtr<ZuArchiveContext> const context = newContext();

@@ -60,7 +60,8 @@ template <class Write>
 bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size, Write const& write)
 {
     ZuString name;
-    item->getFullName(name, nullptr, true);
+    if (context->getProgressListenerCount() != 0)
+        item->getFullName(name, nullptr, true);
     unsigned int result = 0;
     try {
         if (context->notifyProgressBegin(this, item, ZU_PROGRESS_SAVE_ITEM, name, size) == ZuStatus::cancelled)

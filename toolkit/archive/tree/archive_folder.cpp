@@ -121,7 +121,7 @@ ArchiveFolder* ArchiveFolder::parsePath(wchar_t const* path, bool create, wchar_
     unsigned int const lookup = ZuItemFlag::folder | (noLinks ? ZuItemFlag::noLinks : 0);
     ArchiveFolder* folder = this;
     ZuPtr<ArchiveFolderItem> held;
-    ZuString component;
+    std::wstring component;
     for (;;) {
         path += std::wcsspn(path, L"/");
         if (!*path)
@@ -133,9 +133,9 @@ ArchiveFolder* ArchiveFolder::parsePath(wchar_t const* path, bool create, wchar_
             length = size;
             return folder;
         }
-        component.truncate(0).append(path, size);
+        component.assign(path, size);
         ZuPtr<ArchiveFolderItem> entry;
-        if (ZuArchiveItem* const found = folder->findItemType(component, lookup)) {
+        if (ZuArchiveItem* const found = folder->findItemType(component.c_str(), lookup)) {
             entry = interfaceOf<ArchiveFolderItem>(found);
         } else if (create && folder->depth_ < maxComponents) {
             entry = ArchiveFolderItem::create(path, size);
@@ -289,6 +289,18 @@ bool endsInDots(std::wstring_view path)
     return path == L"." || path == L"..";
 }
 
+// Whether trimming would leave the path as it is. Names that begin with a dot are rare enough to try it.
+bool isTrimmed(std::wstring_view path)
+{
+    wchar_t before = L'/';
+    for (wchar_t const character : path) {
+        if (before == L'/' && (character == L'/' || character == L'.'))
+            return false;
+        before = character;
+    }
+    return before != L'/';
+}
+
 bool isSymbolicLink(ZuArchiveItem* item)
 {
     auto* const link = (item->getFlags() & ZuItemFlag::link) ? interfaceOf<ZuSHLink>(item) : nullptr;
@@ -301,21 +313,22 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
 {
     if (!item)
         throw ZuException(ZuStatus::invalidArgument);
-    std::wstring const path(ZuString(item->getName()).view());
+    std::wstring path = item->getName() ? item->getName() : L"";
     if (zuFileNameGetPathComponentCount(path.c_str()) > maxComponents)
         return nullptr;
+    // Dots name no entry of their own.
+    bool const dots = endsInDots(path);
 
-    ZuString name;
-    ArchiveFolder* folder = nullptr;
+    ArchiveFolder* start = this;
     unsigned int trimmed = 0;
-    if (flags & ZuAddItem::asIs) {
-        wchar_t const* last = nullptr;
-        unsigned int length = 0;
-        folder = parsePath(path.c_str(), true, last, length, false);
-        name.append(last, length);
-    } else {
-        folder = parsePath(name, path.c_str(), true, &trimmed, false);
+    if (!(flags & ZuAddItem::asIs) && !isTrimmed(path)) {
+        ZuString rest;
+        start = trimPath(rest, path.c_str(), &trimmed);
+        path = rest.view();
     }
+    wchar_t const* last = nullptr;
+    unsigned int length = 0;
+    ArchiveFolder* const folder = start->parsePath(path.c_str(), true, last, length, false);
     // Links on the way can add up to a deeper path than the name alone.
     if (!folder)
         return nullptr;
@@ -326,8 +339,7 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
     if (isSymbolicLink(item))
         folder->folderFlags_ |= hasLinks;
 
-    // Dots name no entry of their own.
-    bool const dots = endsInDots(path);
+    std::wstring name(last, length);
     if (name.empty() || dots) {
         if ((flags & ZuAddItem::skipEmpty) && item->getSize() == 0)
             return nullptr;
@@ -336,7 +348,8 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
             item->setFlags(ZuItemFlag::renamed, 0);
         }
     }
-    item->setName(name);
+    if (ZuString::compare(item->getName(), name.c_str()) != 0)
+        item->setName(name.c_str());
     return (flags & ZuAddItem::number) ? folder->insertNumbered(item, entry, flags)
                                        : folder->insertUnderName(item, entry, flags);
 }
@@ -371,12 +384,8 @@ void ArchiveFolder::removeEmptyFolders()
 
 void ArchiveFolder::removeAll()
 {
-    for (auto const& block : folders_.takeAll())
-        for (auto const& entry : block)
-            entry->setParentFolder(nullptr);
-    for (auto const& block : items_.takeAll())
-        for (auto const& item : block)
-            item->setParentFolder(nullptr);
+    folders_.removeAll([](ArchiveFolderItem* entry) { entry->setParentFolder(nullptr); });
+    items_.removeAll([](ZuArchiveItemUpdate* item) { item->setParentFolder(nullptr); });
     folderFlags_ &= ~hasLinks;
 }
 

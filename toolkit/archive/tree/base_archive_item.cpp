@@ -147,9 +147,12 @@ ZuArchiveRootFolder* archiveOf(ZuArchiveItem* item)
 
 bool appendParentPath(ZuString& out, ZuArchiveFolder* parent, ZuArchiveFolder* upTo, bool reset)
 {
+    // Room for most paths, and still a block that malloc hands out and takes back at once.
+    constexpr unsigned int usualPath = 240;
+
     if (reset) {
         out.truncate(0);
-        out.reallocate(1024);
+        out.reallocate(usualPath);
     }
     auto* const entry = interfaceOf<ZuArchiveFolderItem>(parent);
     return !entry || static_cast<ZuArchiveItem*>(entry)->getFullName(out, upTo, false);

@@ -40,7 +40,8 @@ public:
     void setDate(ZuDate const& date, ZU_DATE_TYPE type) override;
     void setEncryptMethod(ZU_ENCRYPT_METHOD, unsigned int, unsigned int) override {}
     unsigned int setFlags(unsigned int bits, unsigned int mask) override;
-    void setName(wchar_t const* name) override { name_ = name; }
+    // In a block of its own size: the name that an archive tells is a whole path, and there may be a million.
+    void setName(wchar_t const* name) override { name_ = ZuString(name); }
     void setOptions(ZuItemOptions*) override {}
     void setParentFolder(ZuArchiveFolder* folder) override { parent_ = folder; }
     void setSize(unsigned long long size) override { size_ = size; }
@@ -48,8 +49,9 @@ public:
     void setStreamPosition(unsigned long long offset, unsigned int segment, unsigned short stream) override;
 
 protected:
-    ZuArchiveFolder* parent_ = nullptr;
+    // First, where it fills the gap behind the count of references.
     unsigned int attributes_ = 0;
+    ZuArchiveFolder* parent_ = nullptr;
     ZuDate modifyDate_;
     ZuString name_;
     unsigned long long compressSize_ = 0;

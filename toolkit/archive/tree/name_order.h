@@ -18,113 +18,124 @@ public:
         bool found;
     };
 
+    NameOrder() = default;
+    NameOrder(NameOrder const&) = delete;
+    NameOrder& operator=(NameOrder const&) = delete;
+    ~NameOrder()
+    {
+        removeAll([](Entry*) {});
+    }
+
     // Where the name stands, or where it belongs.
     Place find(wchar_t const* name, bool caseSensitive) const
     {
         if (!name)
             name = L"";
-        auto const compare = [&](ZuPtr<Entry> const& entry) {
+        auto const compare = [&](Entry* entry) {
             wchar_t const* const other = nameOf(entry);
             return caseSensitive ? std::wcscmp(other, name) : wcscasecmp(other, name);
         };
         if (blocks_.empty())
             return {0, 0, false};
         // Directories are mostly sorted already: most names belong behind the last one.
-        if (compare(blocks_.back().back()) < 0)
-            return {blocks_.size() - 1, blocks_.back().size(), false};
-        auto const block =
-            std::partition_point(blocks_.begin(), blocks_.end(), [&](Block const& b) { return compare(b.back()) < 0; });
+        if (compare(blocks_.back().entries.back()) < 0)
+            return behindAll();
+        auto const block = std::partition_point(blocks_.begin(), blocks_.end(),
+                                                [&](Block const& b) { return compare(b.entries.back()) < 0; });
+        auto const& entries = block->entries;
         auto const entry =
-            std::partition_point(block->begin(), block->end(), [&](ZuPtr<Entry> const& e) { return compare(e) < 0; });
-        return {static_cast<std::size_t>(block - blocks_.begin()), static_cast<std::size_t>(entry - block->begin()),
+            std::partition_point(entries.begin(), entries.end(), [&](Entry* e) { return compare(e) < 0; });
+        return {static_cast<std::size_t>(block - blocks_.begin()), static_cast<std::size_t>(entry - entries.begin()),
                 compare(*entry) == 0};
     }
 
-    Entry* operator[](Place place) const { return blocks_[place.block][place.index]; }
+    Entry* operator[](Place place) const { return blocks_[place.block].entries[place.index]; }
 
     void insert(Place place, Entry* entry)
     try {
-        if (blocks_.empty())
-            blocks_.emplace_back();
-        Block& block = blocks_[place.block];
-        if (block.size() < blockSize) {
-            block.insert(block.begin() + place.index, entry);
-        } else if (place.index == block.size() && place.block + 1 == blocks_.size()) {
-            blocks_.emplace_back(1, entry);
-        } else {
-            Block upper(block.begin() + blockSize / 2, block.end());
-            blocks_.insert(blocks_.begin() + place.block + 1, std::move(upper));
-            blocks_[place.block].resize(blockSize / 2);
-            insert(place.index <= blockSize / 2 ? place
-                                                : Place{place.block + 1, place.index - blockSize / 2, place.found},
-                   entry);
+        if (blocks_.empty() || isBehindFullBlock(place)) {
+            blocks_.push_back({size(), {entry}});
+            entry->addRef();
             return;
         }
-        ++size_;
+        if (blocks_[place.block].entries.size() == blockSize) {
+            split(place.block);
+            if (place.index > blockSize / 2)
+                place = {place.block + 1, place.index - blockSize / 2, false};
+        }
+        auto& entries = blocks_[place.block].entries;
+        entries.insert(entries.begin() + place.index, entry);
+        entry->addRef();
+        moveStarts(place.block + 1, 1);
     } catch (std::bad_alloc const&) {
         throw ZuException(ZuStatus::outOfMemory);
     }
 
     // For entries that come in order already.
-    void append(Entry* entry)
-    {
-        insert(blocks_.empty() ? Place{0, 0, false} : Place{blocks_.size() - 1, blocks_.back().size(), false}, entry);
-    }
+    void append(Entry* entry) { insert(behindAll(), entry); }
 
-    void replace(Place place, Entry* entry) { blocks_[place.block][place.index] = entry; }
-
-    void erase(Place place)
+    void replace(Place place, Entry* entry)
     {
-        Block& block = blocks_[place.block];
-        block.erase(block.begin() + place.index);
-        if (block.empty())
-            blocks_.erase(blocks_.begin() + place.block);
-        --size_;
+        entry->addRef();
+        std::exchange(blocks_[place.block].entries[place.index], entry)->release();
     }
 
     // By identity: the name may have changed since the entry was put in.
     bool erase(Entry* entry)
     {
         for (std::size_t b = 0; b < blocks_.size(); ++b) {
-            auto const found = std::ranges::find_if(blocks_[b], [&](auto const& e) { return e == entry; });
-            if (found != blocks_[b].end()) {
-                erase(Place{b, static_cast<std::size_t>(found - blocks_[b].begin()), true});
-                return true;
-            }
+            auto& entries = blocks_[b].entries;
+            auto const found = std::ranges::find(entries, entry);
+            if (found == entries.end())
+                continue;
+            entries.erase(found);
+            moveStarts(b + 1, -1);
+            if (entries.empty())
+                blocks_.erase(blocks_.begin() + b);
+            entry->release();
+            return true;
         }
         return false;
     }
 
-    std::size_t size() const { return size_; }
+    std::size_t size() const { return blocks_.empty() ? 0 : blocks_.back().start + blocks_.back().entries.size(); }
 
     Entry* at(std::size_t index) const
     {
-        for (Block const& block : blocks_) {
-            if (index < block.size())
-                return block[index];
-            index -= block.size();
-        }
-        return nullptr;
+        if (index >= size())
+            return nullptr;
+        auto const next = std::ranges::upper_bound(blocks_, index, {}, &Block::start);
+        Block const& block = *std::prev(next);
+        return block.entries[index - block.start];
     }
 
     // Calls visit for each entry, in order, until it answers false.
     template <class Visit>
     bool every(Visit&& visit) const
     {
-        return std::ranges::all_of(blocks_, [&](Block const& block) {
-            return std::ranges::all_of(block,
-                                       [&](ZuPtr<Entry> const& entry) { return visit(static_cast<Entry*>(entry)); });
-        });
+        return std::ranges::all_of(blocks_,
+                                   [&](Block const& block) { return std::ranges::all_of(block.entries, visit); });
     }
 
-    std::vector<std::vector<ZuPtr<Entry>>> takeAll()
+    // Calls visit for each entry that was there.
+    template <class Visit>
+    void removeAll(Visit const& visit)
     {
-        size_ = 0;
-        return std::exchange(blocks_, {});
+        for (Block const& block : std::exchange(blocks_, {})) {
+            for (Entry* const entry : block.entries) {
+                visit(entry);
+                entry->release();
+            }
+        }
     }
 
 private:
-    using Block = std::vector<ZuPtr<Entry>>;
+    struct Block {
+        // How many entries come before it.
+        std::size_t start;
+        // Each counts as a reference. Plain pointers are moved by the hundred in no time.
+        std::vector<Entry*> entries;
+    };
     static constexpr std::size_t blockSize = 512;
 
     static wchar_t const* nameOf(Entry* entry)
@@ -133,6 +144,26 @@ private:
         return name ? name : L"";
     }
 
+    Place behindAll() const
+    {
+        return blocks_.empty() ? Place{0, 0, false} : Place{blocks_.size() - 1, blocks_.back().entries.size(), false};
+    }
+
+    bool isBehindFullBlock(Place place) const { return place.block + 1 == blocks_.size() && place.index == blockSize; }
+
+    void split(std::size_t block)
+    {
+        auto const& entries = blocks_[block].entries;
+        Block upper{blocks_[block].start + blockSize / 2, {entries.begin() + blockSize / 2, entries.end()}};
+        blocks_.insert(blocks_.begin() + block + 1, std::move(upper));
+        blocks_[block].entries.resize(blockSize / 2);
+    }
+
+    void moveStarts(std::size_t firstBlock, int by)
+    {
+        for (std::size_t b = firstBlock; b < blocks_.size(); ++b)
+            blocks_[b].start += by;
+    }
+
     std::vector<Block> blocks_;
-    std::size_t size_ = 0;
 };

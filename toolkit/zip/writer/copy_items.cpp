@@ -4,6 +4,11 @@
 #include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
+#include <Brimcore/foundation/text_conversion.h>
+#include <Brimcore/zip/extra_field.h>
+
+#include <algorithm>
+
 namespace {
 
 constexpr unsigned int rawData = ZuExtractFlag::raw;
@@ -11,6 +16,116 @@ constexpr unsigned int decodedData = ZipExtractFlag::decrypt | ZipExtractFlag::d
 
 constexpr unsigned short keepCompressed = 0x0100;
 constexpr unsigned short noLocalFields = 0x8000;
+
+// An entry's local header as it stands in the archive that it is copied from.
+class OldHeader {
+public:
+    // Leaves the archive at the entry's data.
+    OldHeader(ZuStream* archive, ZipArchiveItem& item)
+    {
+        // Entries mostly lie one behind the other.
+        if (archive->tell() != item.getStreamOffset(0) || archive->getSegment() != item.getStreamSegment(0))
+            archive->seek(item.getStreamOffset(0), ZU_SEEK_BEGIN, item.getStreamSegment(0));
+        read(archive, 0, fixedSize);
+        if (number<std::uint32_t>(0) != zipLocalSignature)
+            throw ZuException(ZuStatus::damagedLocalHeader);
+        nameSize_ = number<std::uint16_t>(26);
+        read(archive, fixedSize, nameSize_ + number<std::uint16_t>(28));
+    }
+
+    std::span<unsigned char const> bytes() const { return {bytes_.data(), size_}; }
+    std::span<unsigned char const> extraFields() const { return bytes().subspan(fixedSize + nameSize_); }
+
+    // Whether it is, byte for byte, what writeLocalHeaderExtra would write for the item. False when in doubt.
+    bool fits(ZipArchiveItem& item, unsigned int codePage) const
+    {
+        return hasValuesOf(item) && staysUnchanged(item, codePage) && hasPathOf(item);
+    }
+
+private:
+    static constexpr unsigned int fixedSize = 30;
+
+    template <class T>
+    T number(unsigned int offset) const
+    {
+        return loadLittleEndian<T>(bytes_.data() + offset);
+    }
+
+    void read(ZuStream* archive, unsigned int offset, unsigned int size)
+    {
+        if (bytes_.size() < offset + size)
+            bytes_.resize(offset + size);
+        if (size != 0 && readFully(archive, bytes_.data() + offset, size) != size)
+            throw ZuException(ZuStatus::damagedLocalHeader);
+        size_ = offset + size;
+    }
+
+    bool hasValuesOf(ZipArchiveItem& item) const;
+    bool staysUnchanged(ZipArchiveItem& item, unsigned int codePage) const;
+    bool hasPathOf(ZipArchiveItem& item) const;
+
+    std::vector<unsigned char> bytes_ = std::vector<unsigned char>(256);
+    unsigned int size_ = 0;
+    unsigned int nameSize_ = 0;
+};
+
+bool isAscii(wchar_t character)
+{
+    return character >= 0 && character < 0x80;
+}
+
+std::wstring_view viewOf(wchar_t const* text)
+{
+    return text ? text : std::wstring_view();
+}
+
+bool OldHeader::hasValuesOf(ZipArchiveItem& item) const
+{
+    return number<std::uint16_t>(4) == item.getVersionToExtract() &&
+           number<std::uint16_t>(6) == item.getGeneralFlags() &&
+           number<std::uint16_t>(8) == item.getCompressMethodID() &&
+           number<std::uint32_t>(10) == item.getRawDosDateTime() && number<std::uint32_t>(14) == item.getCheckSum() &&
+           number<std::uint32_t>(18) == item.getCompressSize() && number<std::uint32_t>(22) == item.getSize();
+}
+
+// The writer dates what has no date, marks encodings as it should be, and leaves out fields that only fit the old
+// archive.
+bool OldHeader::staysUnchanged(ZipArchiveItem& item, unsigned int codePage) const
+{
+    constexpr unsigned long long limit32 = 0xFFFFFFFF;
+    constexpr unsigned short special = ZipGeneralFlag::encrypted | ZipGeneralFlag::strong | ZipGeneralFlag::descriptor;
+
+    bool const marked = item.getGeneralFlags() & ZipGeneralFlag::utf8;
+    std::span<unsigned char const> const fields = extraFields();
+    return !(item.getGeneralFlags() & special) && !item.isWinZipAES() && !item.getMainItem() &&
+           item.getCompressSize() < limit32 && item.getSize() < limit32 &&
+           item.BaseArchiveItem::getDate(ZU_DATE_MODIFY) != ZuDate() &&
+           (marked ? !fields.empty() : codePage != zuCodePageUtf8) &&
+           std::ranges::all_of(viewOf(item.getComment()), isAscii) &&
+           zuGetExtraFieldSize(fields.data(), &ZipExtraField::zip64, fields.size(), 2) == fields.size();
+}
+
+// Only ASCII looks the same whatever the encoding.
+bool OldHeader::hasPathOf(ZipArchiveItem& item) const
+{
+    std::span<unsigned char const> rest = bytes().subspan(fixedSize, nameSize_);
+    auto const takeFromEnd = [&](std::wstring_view text) {
+        auto const isSame = [](wchar_t a, unsigned char b) { return isAscii(a) && a == b; };
+        if (text.size() > rest.size() || !std::ranges::equal(text, rest.last(text.size()), isSame))
+            return false;
+        rest = rest.first(rest.size() - text.size());
+        return true;
+    };
+    if (!takeFromEnd(viewOf(item.getName())))
+        return false;
+    ZuArchiveFolder* folder = item.getParentFolder();
+    while (auto* const entry = interfaceOf<ZuArchiveFolderItem>(folder)) {
+        if (!takeFromEnd(L"/") || !takeFromEnd(viewOf(entry->getName())))
+            return false;
+        folder = entry->getParentFolder();
+    }
+    return rest.empty();
+}
 
 // Traditionally encrypted data keep theirs: its flag says against what the password is checked.
 void writeDescriptor(ZuStream* stream, ZipArchiveItem& item)
@@ -46,6 +161,20 @@ unsigned long long copyInSystem(ZuStream* archive, ZuStream* output, ProgressStr
         copied += count;
     }
     return copied;
+}
+
+// The item's data as they are, from stored, which stands at their beginning in the archive.
+void copyStored(ZuStream* archive, ZuStream* stored, ZuStream* output, ProgressStream& progress, ZipArchiveItem& item,
+                unsigned long long size)
+{
+    progress.reset(output, &item, ZU_PROGRESS_COPY_STORED, size, nullptr);
+    unsigned long long copied = copyInSystem(archive, output, progress, size);
+    if (copied == 0)
+        stored->copyTo(&progress, size, nullptr, &copied);
+    progress.close();
+    // A cut entry must not take the place of a whole one.
+    if (copied != size)
+        throw ZuException(ZuStatus::missingData);
 }
 
 // Copies decoded data under all checks that the source has for them.
@@ -132,9 +261,11 @@ void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourc
         if (!(wanted & ZuItemOption::keepSignatures))
             item.delExtraField(ZipExtraField::signature);
     }
-    ZuBuffer localFields;
+    ZuPtr<ZuStream> const archive = source->extractStream(data.context, nullptr, rawData);
+    std::optional<OldHeader> header;
+    std::span<unsigned char const> localFields;
     if (!(wanted & noLocalFields))
-        sourceItem->readLocalExtraData(source->extractStream(data.context, nullptr, rawData), localFields);
+        localFields = header.emplace(archive, *sourceItem).extraFields();
     // Nothing to decode; what is there is padding.
     if (sourceItem->getSize() == 0) {
         wanted &= ~(ZuItemOption::encryptCopies | ZuItemOption::compressCopies);
@@ -144,14 +275,23 @@ void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourc
     if (item.getFlags() & ZuItemFlag::folder) {
         withOutput(data, [&] {
             data.start = {stream_->tell(), stream_->getSegment()};
-            item.writeLocalHeaderExtra(stream_, localFields.span(), headerFlags_, nameCodePage_);
+            item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
         });
     } else if (wanted & ZuItemOption::compressCopies) {
         encodeAgain(source, sourceItem, options, data);
     } else if (wanted & ZuItemOption::encryptCopies) {
         encryptAgain(source, sourceItem, options, data);
+    } else if (headerFlags_ == 0 && header && header->fits(item, nameCodePage_)) {
+        withOutput(data, [&] {
+            data.start = {stream_->tell(), stream_->getSegment()};
+            item.setStreamPosition(data.start->offset, data.start->segment, 0);
+            if (stream_->write(header->bytes().data(), header->bytes().size()) != header->bytes().size())
+                throw ZuException(ZuStatus::shortWrite);
+            copyStored(archive, archive, stream_, *ProgressStream::create(data.context, this), item,
+                       sourceItem->getCompressSize());
+        });
     } else {
-        copyRaw(source, sourceItem, localFields.span(), data);
+        copyRaw(source, sourceItem, localFields, data);
     }
 }
 
@@ -170,16 +310,8 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
     withOutput(data, [&] {
         data.start = {stream_->tell(), stream_->getSegment()};
         item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
-        unsigned long long const size = sourceItem->getCompressSize();
-        ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
-        progress->reset(stream_, &item, ZU_PROGRESS_COPY_STORED, size, nullptr);
-        unsigned long long copied = copyInSystem(archive, stream_, *progress, size);
-        if (copied == 0)
-            stored->copyTo(progress, size, nullptr, &copied);
-        progress->close();
-        // A cut entry must not take the place of a whole one.
-        if (copied != size)
-            throw ZuException(ZuStatus::missingData);
+        copyStored(archive, stored, stream_, *ProgressStream::create(data.context, this), item,
+                   sourceItem->getCompressSize());
         if (item.getGeneralFlags() & ZipGeneralFlag::descriptor)
             writeDescriptor(stream_, item);
     });
