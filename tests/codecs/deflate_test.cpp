@@ -109,7 +109,8 @@ std::string pull(std::string const& input, int level, bool isDeflate, std::size_
 
 std::string push(std::string const& input, int level, bool isDeflate, std::size_t piece)
 {
-    std::vector<char> workArea(zuGetDeflateBufferSize());
+    // Archivers keep it for one file after the other.
+    static std::vector<char> workArea(zuGetDeflateBufferSize());
     Pulled pulled = {.input = input};
     zudeflate_reset(Pulled::write, workArea.data(), &pulled, level, isDeflate);
     for (std::size_t at = 0; at < input.size(); at += piece)
@@ -223,12 +224,15 @@ TEST(Deflate64, IsReadByArchivers)
 TEST(Deflate, DependsOnTheDataOnly)
 {
     std::string const data = samples().back().data;
+    std::string const shortData = words(3'000);
     for (int const level : {1, 5}) {
         for (bool const isDeflate : {true, false}) {
             std::string const expected = pull(data, level, isDeflate);
             EXPECT_TRUE(pull(data, level, isDeflate, 1'000) == expected) << "short reads, level " << level;
             EXPECT_TRUE(push(data, level, isDeflate, 777) == expected) << "small writes, level " << level;
             EXPECT_TRUE(push(data, level, isDeflate, data.size()) == expected) << "one write, level " << level;
+            EXPECT_TRUE(push(shortData, level, isDeflate, 777) == pull(shortData, level, isDeflate))
+                << "short data behind long ones, level " << level;
         }
     }
     // Steps that end with a window's data go on without waiting for the next.

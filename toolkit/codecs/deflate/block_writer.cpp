@@ -74,18 +74,24 @@ void writeStored(std::span<std::uint8_t const> data, BitOutput& output)
 
 void writeTokens(TokenBuffer const& tokens, Codes const& codes, BitOutput& output)
 {
-    // The code and the extra bits of each length in one piece.
+    // The code and the extra bits of each length that occurs, in one piece.
     struct Piece {
         std::uint32_t bits;
         std::uint32_t length;
     };
     std::array<Piece, longestRelativeLength + 1> lengths;
-    for (unsigned relativeLength = 0; relativeLength < lengths.size(); ++relativeLength) {
-        auto const [symbol, extraBits] = splitLength(relativeLength);
+    for (unsigned first = 0, count; first < lengths.size(); first += count) {
+        auto const [symbol, extraBits] = splitLength(first);
+        count = 1u << extraBits;
+        if (tokens.symbols[symbol] == 0)
+            continue;
         HuffmanCode const code = codes.symbols[symbol];
-        unsigned const extra = relativeLength & ((1u << extraBits) - 1);
-        lengths[relativeLength] = {code.bits | extra << code.length, code.length + extraBits};
+        for (unsigned extra = 0; extra < count; ++extra)
+            lengths[first + extra] = {code.bits | extra << code.length, code.length + extraBits};
     }
+    // It has a symbol of its own, though the one before could express it.
+    HuffmanCode const longest = codes.symbols[longestLengthSymbol];
+    lengths[longestRelativeLength] = {longest.bits, longest.length};
 
     BitWriter writer = output.writer;
     auto const putCode = [&](HuffmanCode code) { writer.put(code.bits, code.length); };

@@ -1,11 +1,14 @@
 #include "codecs/deflate/huffman_codes.h"
 
+#include "codecs/used_symbols.h"
+
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 namespace {
 
-constexpr unsigned mostSymbols = 288;
+constexpr unsigned mostSymbols = UsedSymbols::mostSymbols;
 constexpr unsigned longestCode = 15;
 
 struct Node {
@@ -77,10 +80,11 @@ void makeRoom(std::span<unsigned> counts, unsigned longest)
 
 std::uint16_t reversed(unsigned bits, unsigned length)
 {
-    unsigned result = 0;
-    for (; length > 0; --length, bits >>= 1)
-        result = result << 1 | (bits & 1);
-    return result;
+    bits = (bits & 0x5555) << 1 | (bits >> 1 & 0x5555);
+    bits = (bits & 0x3333) << 2 | (bits >> 2 & 0x3333);
+    bits = (bits & 0x0F0F) << 4 | (bits >> 4 & 0x0F0F);
+    bits = (bits & 0x00FF) << 8 | bits >> 8;
+    return bits >> (16 - length);
 }
 
 } // namespace
@@ -88,11 +92,10 @@ std::uint16_t reversed(unsigned bits, unsigned length)
 void buildHuffmanCodes(std::span<std::uint16_t const> frequencies, unsigned longest, std::span<HuffmanCode> codes)
 {
     unsigned const symbolCount = frequencies.size();
-    std::ranges::fill(codes, HuffmanCode{0, 0});
+    std::memset(codes.data(), 0, codes.size_bytes());
     Heap heap;
-    for (unsigned symbol = 0; symbol < symbolCount; ++symbol)
-        if (frequencies[symbol] > 0)
-            heap.add({frequencies[symbol], static_cast<std::uint16_t>(symbol)});
+    for (std::uint16_t const symbol : UsedSymbols(symbolCount, [&](unsigned i) { return frequencies[i] > 0; }))
+        heap.add({frequencies[symbol], symbol});
     if (heap.size() < 2) {
         codes[heap.size() == 0 ? 0 : heap.top().number].length = 1;
         return;
@@ -135,14 +138,13 @@ void buildHuffmanCodes(std::span<std::uint16_t const> frequencies, unsigned long
 
 void assignCodeBits(std::span<HuffmanCode> codes)
 {
+    UsedSymbols const symbols(codes.size(), [&](unsigned symbol) { return codes[symbol].length > 0; });
     std::array<unsigned, longestCode + 1> counts = {};
-    for (HuffmanCode const code : codes)
-        ++counts[code.length];
-    counts[0] = 0;
+    for (unsigned const symbol : symbols)
+        ++counts[codes[symbol].length];
     std::array<unsigned, longestCode + 1> next = {};
     for (unsigned length = 1; length <= longestCode; ++length)
         next[length] = (next[length - 1] + counts[length - 1]) << 1;
-    for (HuffmanCode& code : codes)
-        if (code.length > 0)
-            code.bits = reversed(next[code.length]++, code.length);
+    for (unsigned const symbol : symbols)
+        codes[symbol].bits = reversed(next[codes[symbol].length]++, codes[symbol].length);
 }

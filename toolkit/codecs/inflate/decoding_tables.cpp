@@ -1,8 +1,9 @@
 #include "codecs/inflate/decoding_tables.h"
 
+#include "codecs/used_symbols.h"
+
 #include <algorithm>
 #include <bit>
-#include <utility>
 
 namespace {
 
@@ -81,50 +82,51 @@ constexpr std::array<CodeEntry, sizeSymbols> packedSizes = packedSizeMeanings();
 bool fillCodeTable(std::span<CodeEntry> table, unsigned indexBits, std::span<std::uint8_t const> codeSizes,
                    std::span<CodeEntry const> meanings)
 {
+    UsedSymbols const symbols(codeSizes.size(), [&](unsigned symbol) { return codeSizes[symbol] > 0; });
     CountsBySize codesLeft{};
-    for (std::uint8_t const size : codeSizes)
-        ++codesLeft[size];
-    std::size_t const codes = codeSizes.size() - std::exchange(codesLeft[0], 0);
-
+    for (unsigned const symbol : symbols)
+        ++codesLeft[codeSizes[symbol]];
     CountsBySize place{};
     unsigned patterns = 0;
     for (unsigned size = 1; size <= longestCode; ++size) {
         place[size] = place[size - 1] + codesLeft[size - 1];
         patterns += codesLeft[size] << (longestCode - size);
     }
-    if (codes < 2)
-        std::ranges::fill(table, meaning(0, 0, CodeEntry::rare));
-    else if (patterns != 1u << longestCode)
+    if (symbols.size() >= 2 && patterns != 1u << longestCode)
         return false;
-
     std::array<std::uint16_t, literalSymbols> symbolsBySize;
-    for (std::size_t symbol = 0; symbol < codeSizes.size(); ++symbol)
-        if (codeSizes[symbol])
-            symbolsBySize[place[codeSizes[symbol]]++] = static_cast<std::uint16_t>(symbol);
+    for (unsigned const symbol : symbols)
+        symbolsBySize[place[codeSizes[symbol]]++] = symbol;
+
+    constexpr CodeEntry noCode = meaning(0, 0, CodeEntry::rare);
+    table[0] = noCode;
+    auto symbol = symbolsBySize.begin();
+    auto const entryFor = [&](unsigned size) { return CodeEntry{meanings[*symbol++].word + (size << 8 | size)}; };
+    unsigned code = 0;
+    for (unsigned size = 1; size <= indexBits; ++size) {
+        // Bits behind a code don't change its meaning, so all that is there by now comes again for each further bit.
+        std::copy_n(table.begin(), 1u << (size - 1), table.begin() + (1u << (size - 1)));
+        for (; codesLeft[size] > 0; --codesLeft[size], code = nextCode(code, size))
+            table[code] = entryFor(size);
+    }
 
     unsigned const indexEnd = 1u << indexBits;
     std::span<CodeEntry> second = table.subspan(indexEnd, 0);
     unsigned beginning = indexEnd;
-    unsigned code = 0;
-    for (std::uint16_t const symbol : std::span(symbolsBySize).first(codes)) {
-        unsigned const size = codeSizes[symbol];
-        CodeEntry const entry{meanings[symbol].word + (size << 8 | size)};
-        if (size <= indexBits) {
-            for (unsigned index = code; index < indexEnd; index += 1u << size)
-                table[index] = entry;
-        } else {
+    for (unsigned size = indexBits + 1; size <= longestCode; ++size) {
+        for (; codesLeft[size] > 0; --codesLeft[size], code = nextCode(code, size)) {
             if (beginning != code % indexEnd) {
                 beginning = code % indexEnd;
                 unsigned const start = second.data() + second.size() - table.data();
                 unsigned const bits = secondIndexBits(codesLeft, size, indexBits);
                 second = table.subspan(start, 1u << bits);
+                std::ranges::fill(second, noCode);
                 table[beginning] = {start << 16 | CodeEntry::secondTable | bits << 8};
             }
+            CodeEntry const entry = entryFor(size);
             for (unsigned index = code >> indexBits; index < second.size(); index += 1u << (size - indexBits))
                 second[index] = entry;
         }
-        --codesLeft[size];
-        code = nextCode(code, size);
     }
     return true;
 }

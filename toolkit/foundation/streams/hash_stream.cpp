@@ -59,7 +59,7 @@ void HashStream::calculate(void const* data, unsigned int size)
 void HashStream::detectContent(unsigned char const* data, unsigned int size)
 {
     size = std::min(size, enoughText - textCount_);
-    if (!std::all_of(data, data + size, isTextByte))
+    if (!isText(data, size))
         content_ = ZU_CONTENT_BINARY;
     else if ((textCount_ += size) == enoughText)
         content_ = ZU_CONTENT_TEXT;

@@ -64,7 +64,7 @@ void* EOLTranslationStream::getInterface(unsigned int id)
 
 void EOLTranslationStream::detectText(unsigned char const* data, unsigned int size)
 {
-    if (!std::all_of(data, data + std::min(size, detectLength_), isTextByte))
+    if (!isText(data, std::min(size, detectLength_)))
         mode_ = ZU_EOL_NONE;
 }
 
