@@ -1,5 +1,6 @@
 #include "account/account_changes.h"
 
+#include "account/login.h"
 #include "crypto/password_cipher.h"
 #include "crypto/rsa_keys.h"
 #include "crypto/tagged_text.h"
@@ -29,11 +30,22 @@ void makeIdentity(std::string const& email, std::string const& name, std::string
     generateSinfo(password);
 }
 
-// The service may have this identity already, although nobody has heard its answer. With another one the e-mail address
-// would be lost.
-bool isHalfMade(std::string const& email, std::string const& name, std::string const& password)
+// The service may have the identity of an earlier attempt already, although nobody has heard its answer. With another
+// one the e-mail address would be lost. False when there is none to go on with.
+bool resumeIdentity(std::string const& email, std::string const& name, std::string const& password)
 {
-    return !myUser->newSproxy.empty() && myPID->email == email && myPID->name == name && mySID->decryptOK(password);
+    if (myUser->newSproxy.empty() || myPID->email != email)
+        return false;
+    // Users who try again may type something else. Before the account is there, nothing depends on it.
+    bool const isOpened = mySID->decryptOK(password);
+    if ((!isOpened || myPID->name != name) && (myPID->id != 0 || !loggedIn()))
+        return false;
+    if (!isOpened) {
+        mySID->prikey = prikeyEncrypt(prikey_der, password);
+        generateSinfo(password);
+    }
+    pubkey_b64 = ownPublicKey();
+    return true;
 }
 
 } // namespace
@@ -41,11 +53,10 @@ bool isHalfMade(std::string const& email, std::string const& name, std::string c
 bool createAccount(std::string const& email, std::string const& name, std::string const& password, std::string const&)
 {
     init();
-    if (isHalfMade(email, name, password))
-        pubkey_b64 = ownPublicKey();
-    else
+    if (!resumeIdentity(email, name, password))
         makeIdentity(email, name, password);
 
+    bool const isRenamed = myPID->name != name; // after the service has recognised the identity
     bool accepted = false;
     try {
         accepted = myPID->sync();
@@ -62,6 +73,10 @@ bool createAccount(std::string const& email, std::string const& name, std::strin
     if (!accepted)
         return false;
 
+    if (isRenamed) {
+        myPID->name = name;
+        myPID->changed();
+    }
     setAuthHeader();
     try {
         sync(false);

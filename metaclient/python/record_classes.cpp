@@ -37,6 +37,16 @@ void addProperty(RecordClass<AssetRequest>& scriptClass, Field<AssetRequest, boo
                              linkAsset);
 }
 
+// As the list is now: scripts answer requests and add assets while they go through the session's lists.
+template <class T>
+python::object iterate(RecordList<T> const& list)
+{
+    python::list records;
+    for (boost::shared_ptr<T> const& record : list)
+        records.append(record);
+    return records.attr("__iter__")();
+}
+
 template <class T>
 RecordClass<T> registerRecordClass(std::string const& name)
 {
@@ -65,7 +75,8 @@ RecordClass<T> registerRecordClass(std::string const& name)
     T::forEachField([&](auto const& field) { addProperty(scriptClass, field); });
 
     python::class_<RecordList<T>, boost::shared_ptr<RecordList<T>>>((name + "List").c_str())
-        .def(python::vector_indexing_suite<RecordList<T>, true>());
+        .def(python::vector_indexing_suite<RecordList<T>, true>())
+        .def("__iter__", iterate<T>);
     return scriptClass;
 }
 

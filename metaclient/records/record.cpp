@@ -103,11 +103,11 @@ bool DaxelMetadata::fromJSONValue(Json::Value const& value)
         return false;
     if (member(value, "Message").isString())
         throw DaxelException("HTTP Error", textMember(value, "Message"));
-    if (value.isMember("remoteDirty"))
-        remoteDirty = value["remoteDirty"].asBool();
-    if (value.isMember("originator"))
-        originator = value["originator"].asBool();
+    bool const isDirty = value.get("remoteDirty", remoteDirty).asBool();
+    bool const isOriginator = value.get("originator", originator).asBool();
     decode(value);
+    remoteDirty = isDirty;
+    originator = isOriginator;
     return true;
 }
 

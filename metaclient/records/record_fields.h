@@ -92,17 +92,19 @@ public:
 
     void decode(Json::Value const& in) override
     {
-        T& self = static_cast<T&>(*this);
         Json::Value const& record = member(in, "record");
         if (isSigned<T> && !record.isNull() && !record.isObject())
             throw DaxelException("Server Protocol Violation", "HTTP Response is malformed");
+        // All members or none: half of a foreign record would be signed as the user's with the next upload.
+        T loaded = static_cast<T&>(*this);
         forEachField([&](auto const& field) {
             if (field.kind == FieldKind::signedByUser)
-                field.read(self, record);
+                field.read(loaded, record);
             else if (field.kind == FieldKind::sent || field.kind == FieldKind::received ||
                      (field.kind == FieldKind::own && in.isMember(field.name)))
-                field.read(self, in);
+                field.read(loaded, in);
         });
+        static_cast<T&>(*this) = std::move(loaded);
     }
 
     // Takes over a copy that was just read from the service, also over changes that were not uploaded yet. A copy that

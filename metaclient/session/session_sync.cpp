@@ -39,10 +39,24 @@ bool uploadUser()
     return false;
 }
 
+// After a conflict the SID is the service's again, under the password before. A new sproxy would lead to a SID that is
+// nowhere, and no password would open the account any more.
+bool uploadSID()
+{
+    std::string const key = mySID->shash;
+    if (!mySID->sync())
+        return false;
+    if (mySID->shash != key) {
+        myUser->newSproxy.clear();
+        myUser->localDirty = true;
+    }
+    return true;
+}
+
 // False when the service has not taken one of the user's own records.
 bool uploadOwnRecords()
 {
-    return myPID->sync() && myPID->id != 0 && mySID->sync() && uploadUser() && myDevice->sync();
+    return myPID->sync() && myPID->id != 0 && uploadSID() && uploadUser() && myDevice->sync();
 }
 
 void uploadLists()

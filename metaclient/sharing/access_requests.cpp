@@ -71,15 +71,14 @@ void changeAccess(boost::shared_ptr<AssetRight>& right, std::string const& acces
 {
     if (right->access == access)
         return;
+    boost::shared_ptr<Asset> const asset = assetOf(right->asset);
+    // First: were there no new key, a second attempt would find access withdrawn and change nothing.
+    if (asset && access == "deny")
+        issueAssetKey(asset);
     right->access = access;
     right->changed();
-    boost::shared_ptr<Asset> const asset = assetOf(right->asset);
-    if (!asset)
-        return;
-    if (access == "allow")
+    if (asset && access == "allow")
         giveKeys(asset, right->participant, right->participantid);
-    else if (access == "deny")
-        issueAssetKey(asset);
 }
 
 } // namespace DaxelMeta

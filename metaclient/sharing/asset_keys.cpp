@@ -24,8 +24,8 @@ boost::shared_ptr<Asset> findOrAddAsset(std::string const& name, std::string con
     asset->object_cookie = cookie;
     asset->urn = generateAssetUrn(kind, cookie, myPID->urn);
     asset->owner = myPID->urn;
+    issueAssetKey(asset); // first: an asset that is listed without a key would never get one
     myAssets->push_back(asset);
-    issueAssetKey(asset);
     return asset;
 }
 

@@ -34,6 +34,11 @@ TEST_F(AccountTest, IsFinishedByTheNextAttemptOrSync)
         forgetSession();
         EXPECT_TRUE(login(address, "secret"));
     }
+    createWithoutAnswer("third@example.org");
+    EXPECT_TRUE(createAccount("third@example.org", "Third", "another", ""));
+    forgetSession();
+    EXPECT_TRUE(login("third@example.org", "another"));
+    EXPECT_EQ(myPID->name, "Third");
 }
 
 // The old password still opens the account. But once the log-in with it has failed half way, a sync must not bring up
@@ -52,6 +57,16 @@ TEST_F(AccountTest, OutlivesAFailedLogInDuringAPasswordChange)
     sync(false);
     forgetSession();
     EXPECT_TRUE(login(email, "new"));
+}
+
+// After a conflict the SID is the service's again. The new sproxy would lead to one that isn't there.
+TEST_F(AccountTest, KeepsItsPasswordWhenTheServiceKeepsTheSID)
+{
+    createAccount(email, "Owner", "old", "");
+    answer("sids", 409, R"({"reason":"Revision"})");
+    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    forgetSession();
+    EXPECT_TRUE(login(email, "old"));
 }
 
 TEST_F(AccountTest, GivesNothingToTheNextOneWhenLogInFails)

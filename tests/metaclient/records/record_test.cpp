@@ -88,8 +88,10 @@ TEST_F(Records, RefuseWhatIsNoRecord)
     EXPECT_FALSE(device.fromJSON("[]") || device.fromJSON("7") || device.fromJSON("{"));
     EXPECT_THROW(device.fromJSON(R"({"Message":"Out of order"})"), DaxelException);
     EXPECT_THROW(device.fromJSON(R"({"record":[]})"), DaxelException);
+    // What would be left of this one, the next upload would sign.
+    EXPECT_THROW(device.fromJSON(R"({"remoteDirty":false,"record":{"name":"other"},"signature":"","id":"seven"})"),
+                 Json::Exception);
     EXPECT_EQ(device.toJSON(false), before);
-    EXPECT_THROW(device.fromJSON(R"({"id":"seven"})"), Json::Exception);
     EXPECT_THROW(SID().fromJSON(R"({"id":7})"), Json::Exception);
     EXPECT_TRUE(device.fromJSON(R"({"Message":7})"));
 }

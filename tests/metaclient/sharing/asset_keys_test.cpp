@@ -81,6 +81,24 @@ TEST_F(Sharing, AccessComesWithTheUsableKeysAndGoesWithANewOne)
     EXPECT_EQ(myKeys->back()->keysequence, 3);
 }
 
+// The same call after log-in has to do all of it.
+TEST_F(Sharing, NothingIsHalfDoneWhileLoggedOut)
+{
+    boost::shared_ptr<Asset> const asset = sharedAsset();
+    boost::shared_ptr<AssetRight> right = listed(myRights, 1);
+    right->asset = asset->urn;
+    right->access = "allow";
+    std::string const privateKey = prikey_der;
+    forgetPrivateKey();
+    EXPECT_THROW(changeAccess(right, "deny"), DaxelException);
+    EXPECT_THROW(findOrAddAsset("New", "dropbox", "c2"), DaxelException);
+    prikey_der = privateKey;
+    changeAccess(right, "deny");
+    EXPECT_EQ(myKeys->back()->keysequence, 2);
+    boost::shared_ptr<Asset> const added = findOrAddAsset("New", "dropbox", "c2");
+    EXPECT_EQ(myKeys->back()->asset, added->urn);
+}
+
 // What the service lists may be made up, all of it.
 TEST_F(Sharing, OnlyTheUsersOwnRightsGiveKeys)
 {
