@@ -218,6 +218,30 @@ TEST_F(ZipTest, CopiesOfItemsStayWhole)
     }
 }
 
+// The copy has the order of the tree, so that the source is read here and there.
+TEST_F(ZipTest, CopiesStayWholeWhateverTheirOrder)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> writer = newArchive(context);
+    Files files;
+    for (unsigned int i = 0; i < 300; ++i) {
+        unsigned int const number = i * 101 % 300;
+        std::string const& content = files[std::to_string(number)] = incompressible(number * 97 % 20'000);
+        add(context, writer, std::to_wstring(number), content, itemOptions(ZU_METHOD_STORE));
+    }
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    std::filesystem::rename(archive, folder / "source.zip");
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(folder / "source.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    writer = newArchive(context);
+    ZuPtr<ZuItemOptions> const asIs = itemOptions();
+    asIs->setOptionFlags(ZuItemOption::storeFolders);
+    for (unsigned int i = 0; i < reader->itemCount(ZuItemFlag::any, true); ++i)
+        writer->addExistingItem(context, reader, reader->getItem(i, ZuItemFlag::any), nullptr, nullptr, asIs);
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
+}
+
 // Some readers believe the local header, some the directory. Nobody may smuggle one past the other.
 TEST_F(ZipTest, CopiesTellTheSameInBothHeaders)
 {

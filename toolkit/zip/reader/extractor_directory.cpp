@@ -1,6 +1,7 @@
 #include "foundation/streams/buffered_stream.h"
 #include "foundation/streams/hash_stream.h"
 #include "foundation/streams/sub_stream.h"
+#include "zip/reader/windowed_stream.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
 
@@ -266,8 +267,9 @@ void ZipExtractArchive::resolveInfoZIPItems()
 {
     ZuPtr<ZuStream> const ownStream = archiveStream_->clone();
     if (ownStream)
-        localHeaders_ = makeObject<LocalHeaderSource>(ownStream);
-    ZuPtr<ZuIterator> const items = ExtractArchive::itemIterator(ZuItemFlag::any, true, ZU_SORT_POSITION, 0);
+        localHeaders_ = makeObject<LocalHeaderSource>(inWindows(ownStream));
+    ZU_ITEM_SORT const order = ownStream ? ZU_SORT_NONE : ZU_SORT_POSITION;
+    ZuPtr<ZuIterator> const items = ExtractArchive::itemIterator(ZuItemFlag::any, true, order, 0);
     while (ZuArchiveItem* const entry = items->next()) {
         auto* const item = interfaceOf<ZipArchiveItem>(entry);
         if (!item || !item->hasInfoZIPFields())

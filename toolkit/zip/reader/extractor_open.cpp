@@ -78,6 +78,7 @@ void ZipExtractArchive::closeStream()
     if (innerArchive_)
         innerArchive_->closeStream();
     innerArchive_ = nullptr;
+    windows_ = windowedArchive_ = nullptr;
     if (localHeaders_)
         localHeaders_->close();
     ExtractArchive::closeStream();

@@ -23,9 +23,7 @@ public:
     // Leaves the archive at the entry's data.
     OldHeader(ZuStream* archive, ZipArchiveItem& item)
     {
-        // Entries mostly lie one behind the other.
-        if (archive->tell() != item.getStreamOffset(0) || archive->getSegment() != item.getStreamSegment(0))
-            archive->seek(item.getStreamOffset(0), ZU_SEEK_BEGIN, item.getStreamSegment(0));
+        archive->seek(item.getStreamOffset(0), ZU_SEEK_BEGIN, item.getStreamSegment(0));
         read(archive, 0, fixedSize);
         if (number<std::uint32_t>(0) != zipLocalSignature)
             throw ZuException(ZuStatus::damagedLocalHeader);
@@ -163,7 +161,7 @@ unsigned long long copyInSystem(ZuStream* archive, ZuStream* output, ProgressStr
     return copied;
 }
 
-// The item's data as they are, from stored, which stands at their beginning in the archive.
+// The item's data as they are. The archive stands at their beginning, and so does stored, another way to read them.
 void copyStored(ZuStream* archive, ZuStream* stored, ZuStream* output, ProgressStream& progress, ZipArchiveItem& item,
                 unsigned long long size)
 {
@@ -262,10 +260,11 @@ void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourc
             item.delExtraField(ZipExtraField::signature);
     }
     ZuPtr<ZuStream> const archive = source->extractStream(data.context, nullptr, rawData);
+    ZuPtr<ZuStream> const entries = interfaceOf<ZipExtractArchive>(source)->windowsOver(archive);
     std::optional<OldHeader> header;
     std::span<unsigned char const> localFields;
     if (!(wanted & noLocalFields))
-        localFields = header.emplace(archive, *sourceItem).extraFields();
+        localFields = header.emplace(entries, *sourceItem).extraFields();
     // Nothing to decode; what is there is padding.
     if (sourceItem->getSize() == 0) {
         wanted &= ~(ZuItemOption::encryptCopies | ZuItemOption::compressCopies);
@@ -287,7 +286,9 @@ void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourc
             item.setStreamPosition(data.start->offset, data.start->segment, 0);
             if (stream_->write(header->bytes().data(), header->bytes().size()) != header->bytes().size())
                 throw ZuException(ZuStatus::shortWrite);
-            copyStored(archive, archive, stream_, *ProgressStream::create(data.context, this), item,
+            if (archive != entries)
+                archive->seek(entries->tell(), ZU_SEEK_BEGIN);
+            copyStored(archive, entries, stream_, *ProgressStream::create(data.context, this), item,
                        sourceItem->getCompressSize());
         });
     } else {
