@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <vector>
 
 template <class T, bool fifo>
 class CZuEventQueue {
@@ -18,21 +19,35 @@ public:
         condition_.notify_one();
     }
 
+    // Whoever waits is woken once for all of them.
+    void pushAll(std::vector<T> const& elements)
+    {
+        {
+            std::lock_guard const lock(mutex_);
+            elements_.insert(elements_.end(), elements.begin(), elements.end());
+        }
+        condition_.notify_all();
+    }
+
     // False when there is nothing more to do.
     bool pop(T& element)
     {
         std::unique_lock lock(mutex_);
         condition_.wait(lock, [&] { return abort_ || done_ || !elements_.empty(); });
-        if (abort_ || elements_.empty())
-            return false;
-        if constexpr (fifo) {
-            element = std::move(elements_.front());
-            elements_.pop_front();
-        } else {
-            element = std::move(elements_.back());
-            elements_.pop_back();
-        }
-        return true;
+        return take(element);
+    }
+
+    // False when there is nothing to do now.
+    bool tryPop(T& element)
+    {
+        std::lock_guard const lock(mutex_);
+        return take(element);
+    }
+
+    bool hasElements()
+    {
+        std::lock_guard const lock(mutex_);
+        return !abort_ && !elements_.empty();
     }
 
     // Nothing is added any more; what is there is still taken.
@@ -54,6 +69,20 @@ public:
     }
 
 private:
+    bool take(T& element)
+    {
+        if (abort_ || elements_.empty())
+            return false;
+        if constexpr (fifo) {
+            element = std::move(elements_.front());
+            elements_.pop_front();
+        } else {
+            element = std::move(elements_.back());
+            elements_.pop_back();
+        }
+        return true;
+    }
+
     void raise(bool& flag)
     {
         {

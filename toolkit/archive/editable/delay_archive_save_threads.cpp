@@ -40,8 +40,7 @@ void DelayArchive::saveTreeMT(ArchiveContext* context, CreateArchive* writer, un
             rootFolder_.itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, ZuItemFlag::deleted);
         while (ZuArchiveItem* const item = files->next())
             (comesFromDisk(item) ? fromDisk : others).push_back(item);
-        for (ZuArchiveItem* const item : fromDisk)
-            saveQueue_.push(item);
+        saveQueue_.pushAll(fromDisk);
         saveQueue_.finish();
         for (ZuArchiveItem* const item : others) {
             if (saveQueue_.isAborted())

@@ -197,8 +197,20 @@ void ZipArchiveItem::writeLocalHeader(ZuStream* stream, HeaderInfo const& info)
         throw ZuException(ZuStatus::shortWrite);
 }
 
-void ZipArchiveItem::writeMeasured(ZuStream* stream, HeaderInfo const& info)
+ZipArchiveItem::HeaderInfo ZipArchiveItem::getFinalLocalHeader(unsigned short extraMode, unsigned int headerFlags,
+                                                               unsigned int codePage)
 {
+    HeaderInfo info;
+    // The sizes are final, so what is compressed needs its room too.
+    unsigned int const addend = compressSize_ >= limit32 ? limit32 : 0;
+    getLocalHeaderSize(info, extraMode, addend, headerFlags, codePage);
+    return info;
+}
+
+void ZipArchiveItem::writeFinalLocalHeader(ZuStream* stream, HeaderInfo const& info)
+{
+    if (!stream)
+        throw ZuException(ZuStatus::invalidArgument);
     if (info.headerFlags & ZipHeaderFlag::reserve) {
         if (!stream->reserve(info.totalSize, 1))
             throw ZuException(ZuStatus::shortWrite);
@@ -207,26 +219,10 @@ void ZipArchiveItem::writeMeasured(ZuStream* stream, HeaderInfo const& info)
     writeLocalHeader(stream, info);
 }
 
-void ZipArchiveItem::writeLocalHeader(ZuStream* stream, unsigned short extraMode, unsigned int headerFlags,
-                                      unsigned int codePage)
-{
-    if (!stream)
-        throw ZuException(ZuStatus::invalidArgument);
-    HeaderInfo info;
-    // The sizes are final, so what is compressed needs its room too.
-    unsigned int const addend = compressSize_ >= limit32 ? limit32 : 0;
-    getLocalHeaderSize(info, extraMode, addend, headerFlags, codePage);
-    writeMeasured(stream, info);
-}
-
 void ZipArchiveItem::writeLocalHeaderExtra(ZuStream* stream, std::span<unsigned char const> extra,
                                            unsigned int headerFlags, unsigned int codePage)
 {
-    if (!stream)
-        throw ZuException(ZuStatus::invalidArgument);
-    HeaderInfo info;
-    unsigned int const addend = compressSize_ >= limit32 ? limit32 : 0;
-    getLocalHeaderSize(info, 0, addend, headerFlags, codePage);
+    HeaderInfo info = getFinalLocalHeader(0, headerFlags, codePage);
     if (!(headerFlags & ZipHeaderFlag::masked)) {
         info.extra.assign(extra.begin(), extra.end());
         info.extra.resize(zuDelExtraField(info.extra.data(), ZipExtraField::zip64, info.extra.size(), 2));
@@ -235,7 +231,7 @@ void ZipArchiveItem::writeLocalHeaderExtra(ZuStream* stream, std::span<unsigned 
         info.totalSize += info.extra.size();
         checkLengths(info);
     }
-    writeMeasured(stream, info);
+    writeFinalLocalHeader(stream, info);
 }
 
 unsigned int ZipArchiveItem::getCentralHeaderSize(HeaderInfo& info, unsigned short extraMode, unsigned int headerFlags,

@@ -118,7 +118,9 @@ public:
     unsigned int getLocalHeaderSize(HeaderInfo& info, unsigned short extraMode, unsigned int addend,
                                     unsigned int headerFlags, unsigned int codePage);
     void writeLocalHeader(ZuStream* stream, HeaderInfo const& info);
-    void writeLocalHeader(ZuStream* stream, unsigned short extraMode, unsigned int headerFlags, unsigned int codePage);
+    // For an item whose sizes are known already.
+    HeaderInfo getFinalLocalHeader(unsigned short extraMode, unsigned int headerFlags, unsigned int codePage);
+    void writeFinalLocalHeader(ZuStream* stream, HeaderInfo const& info);
     // With the extra fields of a source archive's local header in place of the item's own.
     void writeLocalHeaderExtra(ZuStream* stream, std::span<unsigned char const> extra, unsigned int headerFlags,
                                unsigned int codePage);
@@ -194,7 +196,6 @@ private:
     void chooseTextEncoding(std::wstring_view name, std::string_view storedName, unsigned int codePage);
     void collectLocalExtra(std::vector<unsigned char>& out);
     void collectDecryptionFields(std::vector<unsigned char>& out) const;
-    void writeMeasured(ZuStream* stream, HeaderInfo const& info);
     unsigned short getZip64Size(bool central, unsigned int addend, unsigned int headerFlags) const;
     unsigned char* writeZip64(unsigned char* to, unsigned short length, bool central, unsigned int headerFlags) const;
 

@@ -63,14 +63,18 @@ void ZipCreateArchive::setEncryptMethod(ZuItemOptions* options, ZipCreateItemDat
         algorithm = options->getEncryptMethod(&keyBits, &flags);
     }
     data.releaseEncryption();
+    if (algorithm == ZU_ENCRYPT_NONE) {
+        data.item->setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
+        return;
+    }
+    // The first item asks for the password, the others find it.
+    auto const lock = lockShared();
     if (algorithm == ZU_ENCRYPT_TRADITIONAL) {
         if (data.password.size() == 0)
             data.password = askForSecret(data.context, traditionalRequest, false, data).password;
         data.traditionalEncryption = data.password.size() != 0;
         data.encryptionOverhead = data.traditionalEncryption ? traditionalHeader : 0;
         data.item->setEncryptMethod(data.traditionalEncryption ? ZU_ENCRYPT_TRADITIONAL : ZU_ENCRYPT_NONE, 0, 0);
-    } else if (algorithm == ZU_ENCRYPT_NONE) {
-        data.item->setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
     } else {
         setupStrongEncryption(data.context, static_cast<ZU_ENCRYPT_METHOD>(algorithm), keyBits, flags,
                               options->getRecipientList(), data);

@@ -75,12 +75,6 @@ ZuPtr<CompressStream> ZipCreateArchive::getCompressStream(ZuStream* target, ZuCo
     return cached = own(zuCreateCompressStream(session_, target, true, method, codecBufferSize));
 }
 
-void ZipCreateArchive::writeLocalHeader(ZipCreateItemData& data)
-{
-    data.start = {stream_->tell(), stream_->getSegment()};
-    data.item->writeLocalHeader(stream_, archiveOptions_->getExtraData(), headerFlags_, nameCodePage_);
-}
-
 // The header is written when the data have passed; by then the room for their sizes is fixed.
 void ZipCreateArchive::reserveLocalHeader(ZipCreateItemData& data)
 {
@@ -104,7 +98,8 @@ void ZipCreateArchive::writeOpenHeader(ZipCreateItemData& data)
     item.setCheckSum(0);
     item.setVersion(zip64Version);
     data.start = {stream_->tell(), stream_->getSegment()};
-    item.writeLocalHeader(stream_, archiveOptions_->getExtraData(), headerFlags_ | ZipHeaderFlag::zip64, nameCodePage_);
+    item.writeFinalLocalHeader(stream_, item.getFinalLocalHeader(archiveOptions_->getExtraData(),
+                                                                 headerFlags_ | ZipHeaderFlag::zip64, nameCodePage_));
     item.setSize(size);
 }
 

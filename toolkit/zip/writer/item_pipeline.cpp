@@ -83,6 +83,7 @@ ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat
     if (!parent)
         parent = rootFolder_;
     if (isTreeOnly(source, stat, options)) {
+        auto const lock = lockShared();
         ZuString name;
         wchar_t const* const path = stat ? stat->getName().str() : source->getName();
         ArchiveFolder* const last = parent->parsePath(name, path, true, nullptr, false);
@@ -100,6 +101,7 @@ ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat
     }
     data.item->setOptions(options);
     data.item->resetFlags();
+    auto const lock = lockShared();
     ZuArchiveItem* const entry = parent->addItem(data.item, insertFlags_);
     if (!entry) {
         data.clear();
@@ -112,6 +114,7 @@ ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat
 // Where names are masked, the number stands for the name.
 void ZipCreateArchive::countItem(ZipCreateItemData& data)
 {
+    auto const lock = lockShared();
     ++itemCount_;
     data.counted = true;
     if (headerFlags_ & ZipHeaderFlag::masked)
@@ -309,7 +312,21 @@ ZuArchiveItem* ZipCreateArchive::addFolder(ZuArchiveContext* context, ZuStat& st
 
 void ZipCreateArchive::writeItem(ZipCreateItemData& data)
 {
-    writeLocalHeader(data);
+    measureLocalHeader(data);
+    writeMeasuredItem(data);
+}
+
+void ZipCreateArchive::measureLocalHeader(ZipCreateItemData& data)
+{
+    // The path in it comes from the tree.
+    auto const lock = lockShared();
+    data.headerInfo = data.item->getFinalLocalHeader(archiveOptions_->getExtraData(), headerFlags_, nameCodePage_);
+}
+
+void ZipCreateArchive::writeMeasuredItem(ZipCreateItemData& data)
+{
+    data.start = {stream_->tell(), stream_->getSegment()};
+    data.item->writeFinalLocalHeader(stream_, data.headerInfo);
     if (data.buffer)
         copyBuffer(data);
 }

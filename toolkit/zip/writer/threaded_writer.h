@@ -1,16 +1,16 @@
-// Writes a ZIP archive from several threads. Whoever adds an item compresses it into a buffer of its own; one thread
-// writes the finished items, in the order in which they come. Entries of other archives are copied straight to the
-// output by the thread that adds them, as nobody else may read from their archive.
+// Writes a ZIP archive from several threads. Whoever adds an item compresses it into a buffer. Finished items are
+// written in the order in which they come, by whichever thread finds the output free. Entries of other archives are
+// copied straight to the output by the thread that adds them, as nobody else may read from their archive.
 
 #pragma once
 
 #include "archive/event_queue.h"
-#include "archive/worker_threads.h"
 #include "zip/writer/zip_create_archive.h"
 
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <thread>
 
 class ZipCreateArchiveMT : public ZipCreateArchive {
 public:
@@ -27,13 +27,8 @@ public:
     ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
 
 protected:
-    ~ZipCreateArchiveMT() override;
-
-    ZuArchiveItem* insertItem(ZipArchiveItem* source, ZuStat* stat, ZuArchiveFolder* folder, ZuItemOptions* options,
-                              unsigned int addFlags, ZipCreateItemData& data) override;
+    std::unique_lock<std::recursive_mutex> lockShared() override { return std::unique_lock(sharedMutex_); }
     void rollbackItem(ZipCreateItemData& data) override;
-    void countItem(ZipCreateItemData& data) override;
-    void setEncryptMethod(ZuItemOptions* options, ZipCreateItemData& data) override;
     void requireOutput() override;
     Output chooseOutput(ZipCreateItemData const&) const override { return Output::buffered; }
     ZuPtr<CompressStream>& cachedCodec() override;
@@ -48,23 +43,19 @@ private:
     class BufferLoan;
 
     // threaded_writer_output.cpp
-    void startOutput();
-    void doOutputThread();
+    void fillPool();
+    void writeFinishedItems();
     void writeFinished(ZipCreateItemData& data);
     // The first failure stays.
     void fail(unsigned int status);
-    void joinOutput();
 
-    // Guards the tree, the count of its items and the encryption methods.
-    std::recursive_mutex writerMutex_;
+    std::recursive_mutex sharedMutex_;
     // Held by whoever writes to the output.
     std::mutex outputMutex_;
     BufferPool buffers_;
-    CZuEventQueue<ZuPtr<ZipCreateItemData>, true> outputQueue_;
+    CZuEventQueue<ZuPtr<ZipCreateItemData>, true> finishedItems_;
     std::map<std::thread::id, ZuPtr<CompressStream>> codecs_;
     std::atomic<unsigned int> status_ = 0;
-    std::mutex endMutex_;
     bool aborted_ = false;
     unsigned int abortResult_ = 0;
-    WorkerThreads output_;
 };

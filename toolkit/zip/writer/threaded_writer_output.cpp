@@ -29,12 +29,11 @@ private:
     ZuPtr<ZuStream> buffer_;
 };
 
-void ZipCreateArchiveMT::startOutput()
+void ZipCreateArchiveMT::fillPool()
 {
     unsigned int const count = buffersPerThread * archiveOptions_->getThreadLimit();
     for (unsigned int i = 0; i < count; ++i)
         buffers_.push(TempBufferStream::create(archiveOptions_->getTempPath(), archiveOptions_->getThreadBufferSize()));
-    output_.start([this] { doOutputThread(); });
 }
 
 void ZipCreateArchiveMT::openBuffer(ZipCreateItemData& data)
@@ -55,67 +54,69 @@ void ZipCreateArchiveMT::writeItem(ZipCreateItemData& data)
     if (data.compressStream)
         data.compressStream->letGo();
     data.compressStream = nullptr;
+    measureLocalHeader(data);
     data.handedOver = true;
-    outputQueue_.push(&data);
+    finishedItems_.push(&data);
+    writeFinishedItems();
 }
 
-void ZipCreateArchiveMT::doOutputThread()
+// While one thread writes, the others only leave their items there and go on. A thread that does nothing else would
+// have to be woken for each small item, which takes longer than writing it.
+void ZipCreateArchiveMT::writeFinishedItems()
 {
-    ZuPtr<ZipCreateItemData> data;
-    while (outputQueue_.pop(data)) {
-        try {
-            writeFinished(*data);
-        } catch (ZuException const& failure) {
-            fail(failure.getStatus());
-        } catch (std::bad_alloc const&) {
-            fail(ZuStatus::outOfMemory);
-        } catch (...) {
-            fail(ZuStatus::foreignException);
+    // An item may come when the last one is written but the output not free yet.
+    do {
+        std::unique_lock const output(outputMutex_, std::try_to_lock);
+        if (!output)
+            return;
+        ZuPtr<ZipCreateItemData> data;
+        while (finishedItems_.tryPop(data)) {
+            try {
+                writeFinished(*data);
+            } catch (ZuException const& failure) {
+                fail(failure.getStatus());
+            } catch (std::bad_alloc const&) {
+                fail(ZuStatus::outOfMemory);
+            } catch (...) {
+                fail(ZuStatus::foreignException);
+            }
+            data = nullptr;
         }
-        data = nullptr;
-    }
+    } while (finishedItems_.hasElements());
 }
 
 void ZipCreateArchiveMT::writeFinished(ZipCreateItemData& data)
 {
-    {
-        std::lock_guard const lock(outputMutex_);
-        {
-            // The path in it comes from the tree.
-            std::lock_guard const tree(writerMutex_);
-            writeLocalHeader(data);
-        }
-        if (data.buffer)
-            copyBuffer(data);
-    }
+    writeMeasuredItem(data);
     data.buffer = nullptr;
     data.bufferLoan = nullptr;
 }
 
 void ZipCreateArchiveMT::withOutput(ZipCreateItemData& data, std::function<void()> const& write)
 {
-    std::lock_guard const lock(outputMutex_);
-    if (!stream_)
-        throw ZuException(ZuStatus::noOutput);
-    try {
-        write();
-    } catch (...) {
-        // Before the next item stands behind it.
-        takeBackData(data);
-        throw;
+    std::exception_ptr failure;
+    {
+        std::lock_guard const lock(outputMutex_);
+        if (!stream_)
+            throw ZuException(ZuStatus::noOutput);
+        try {
+            write();
+        } catch (...) {
+            failure = std::current_exception();
+            // Before the next item stands behind it.
+            takeBackData(data);
+        }
     }
+    // Whoever finished an item meanwhile found the output taken.
+    writeFinishedItems();
+    if (failure)
+        std::rethrow_exception(failure);
 }
 
 void ZipCreateArchiveMT::fail(unsigned int status)
 {
     unsigned int none = 0;
     status_.compare_exchange_strong(none, status);
-    outputQueue_.abort();
+    finishedItems_.abort();
     buffers_.abort();
-}
-
-void ZipCreateArchiveMT::joinOutput()
-{
-    std::lock_guard const end(endMutex_);
-    output_.join();
 }

@@ -55,15 +55,20 @@ public:
 protected:
     ~ZipCreateArchive() override;
 
-    // Steps that the writer with several threads does in another way, or under its locks.
-    virtual ZuArchiveItem* insertItem(ZipArchiveItem* source, ZuStat* stat, ZuArchiveFolder* folder,
-                                      ZuItemOptions* options, unsigned int addFlags, ZipCreateItemData& data);
-    virtual void setEncryptMethod(ZuItemOptions* options, ZipCreateItemData& data);
+    ZuArchiveItem* insertItem(ZipArchiveItem* source, ZuStat* stat, ZuArchiveFolder* folder, ZuItemOptions* options,
+                              unsigned int addFlags, ZipCreateItemData& data);
+    void setEncryptMethod(ZuItemOptions* options, ZipCreateItemData& data);
+
+    // Steps that the writer with several threads does in another way.
+    // Held for the tree, the count of its items and the encryption methods.
+    virtual std::unique_lock<std::recursive_mutex> lockShared() { return {}; }
     virtual void openBuffer(ZipCreateItemData& data);
     // Where the codec is kept for the next item.
     virtual ZuPtr<CompressStream>& cachedCodec() { return cachedCompressStream_; }
     // The header, then the data that wait in the buffer, if there are any.
     virtual void writeItem(ZipCreateItemData& data);
+    void measureLocalHeader(ZipCreateItemData& data);
+    void writeMeasuredItem(ZipCreateItemData& data);
     // For what goes to the output without a buffer.
     virtual void withOutput(ZipCreateItemData&, std::function<void()> const& write) { write(); }
 
@@ -86,7 +91,7 @@ protected:
     virtual void requireOutput();
     void beginItem(ZipCreateItemData& data);
     void endItem(ZipCreateItemData& data, unsigned int result);
-    virtual void countItem(ZipCreateItemData& data);
+    void countItem(ZipCreateItemData& data);
 
     ZuCompressMethod getCompressMethod(ZuStat const& stat, ZuItemOptions* options);
     // For items without data: stored, unencrypted, with the checksum of nothing.
@@ -112,7 +117,6 @@ protected:
     void takeBackData(ZipCreateItemData& data);
     unsigned long long storedSize(unsigned long long compressBytes, ZipCreateItemData const& data) const;
     ZuPtr<CompressStream> getCompressStream(ZuStream* target, ZuCompressMethod const& method);
-    void writeLocalHeader(ZipCreateItemData& data);
 
     // item_data_buffered.cpp
     void copyBuffer(ZipCreateItemData& data);
