@@ -36,7 +36,7 @@ void ZipCreateArchiveMT::rollbackItem(ZipCreateItemData& data)
 
 ZuPtr<CompressStream>& ZipCreateArchiveMT::cachedCodec()
 {
-    auto const lock = lockShared();
+    std::lock_guard const lock(codecsMutex_);
     return codecs_[std::this_thread::get_id()];
 }
 

@@ -54,6 +54,7 @@ private:
     std::mutex outputMutex_;
     BufferPool buffers_;
     CZuEventQueue<ZuPtr<ZipCreateItemData>, true> finishedItems_;
+    std::mutex codecsMutex_;
     std::map<std::thread::id, ZuPtr<CompressStream>> codecs_;
     std::atomic<unsigned int> status_ = 0;
     bool aborted_ = false;
