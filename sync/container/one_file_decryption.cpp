@@ -30,7 +30,8 @@ constexpr unsigned int maxEntrySize = 1 << 20;
 class OpenArchive {
 public:
     explicit OpenArchive(wchar_t const* path, ZU_ARCHIVE_TYPE type = ZU_ARCHIVE_DETECT)
-        : job_{ZU_PROGRESS_LOAD_DIRECTORY, ZU_PROGRESS_EXTRACT_ITEM, ZU_PROGRESS_CHECK_SUM, ZU_PROGRESS_AUTHENTICATION}
+        : job_{ZU_PROGRESS_LOAD_DIRECTORY, ZU_PROGRESS_EXTRACT_ITEM, ZU_PROGRESS_VERSION_NEEDED, ZU_PROGRESS_CHECK_SUM,
+               ZU_PROGRESS_AUTHENTICATION}
     {
         if (type == ZU_ARCHIVE_DETECT)
             type = zuDetectArchiveFile(job_.session, path, nullptr);

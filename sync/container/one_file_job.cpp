@@ -10,7 +10,7 @@ unsigned int FirstFailure::progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_
     // An item that the filter has left out is none that failed.
     constexpr unsigned int leftOut = 16;
     if (status_ == 0 && result != leftOut && std::ranges::find(kinds_, kind) != kinds_.end())
-        status_ = result;
+        status_ = kind == ZU_PROGRESS_VERSION_NEEDED ? ZuStatus::newerVersion : result;
     return 0;
 }
 

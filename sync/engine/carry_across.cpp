@@ -27,11 +27,12 @@ void removeReadOnlyAttribute(std::wstring const& path, mode_t rights)
         SYNCPAIR_DEBUG("removeReadOnlyAttribute() chmod() failed");
 }
 
-// A container's name is longer than that of its file.
-bool isNameTooLong(std::wstring const& path)
+// Trying again won't help: a container's name is longer than that of its file, and one tree can hold a file where the
+// other has a folder of that name.
+bool hasNoPlace(std::wstring const& path)
 {
     struct stat status;
-    return lstat(nativeFromWide(path).c_str(), &status) != 0 && errno == ENAMETOOLONG;
+    return lstat(nativeFromWide(path).c_str(), &status) != 0 && (errno == ENAMETOOLONG || errno == ENOTDIR);
 }
 
 } // namespace
@@ -54,7 +55,7 @@ bool SyncPair::mayReplace(std::wstring const& path)
 std::optional<CopyOrigin> SyncPair::doCopy(std::wstring const& source, std::wstring const& destination, int tries)
 {
     SYNCPAIR_DEBUG("doCopy()");
-    if (isLeftAlone(source) || isLeftAlone(destination) || isNameTooLong(destination))
+    if (isLeftAlone(source) || isLeftAlone(destination) || hasNoPlace(destination))
         return std::nullopt;
     ItemKind const kind = ItemVersion::at(source).kind;
     for (;; sleepWithCheck(4, 1000)) {
@@ -125,8 +126,7 @@ bool SyncPair::doDelete(std::wstring const& path, bool isFolder)
         return false;
     if (isLeftAlone(path))
         return true;
-    ItemVersion const item = ItemVersion::at(path);
-    if (item.kind != (isFolder ? ItemKind::folder : ItemKind::file)) {
+    if (ItemVersion::at(path).kind != (isFolder ? ItemKind::folder : ItemKind::file)) {
         SYNCPAIR_DEBUG("doDelete() failed deletion");
         return false;
     }
@@ -140,11 +140,13 @@ bool SyncPair::doDelete(std::wstring const& path, bool isFolder)
                 return false;
             removed = deletion.removedItems();
         } else {
-            if (!tree.isAsKnown(path, item))
-                return false;
             journal.noteDeletion(path);
-            int const error = unlink(nativeFromWide(path).c_str()) == 0 ? 0 : errno;
-            journal.noteOutcome(error == 0);
+            // On a busy disk the note can take seconds, and somebody may have saved the file meanwhile.
+            bool const isKnown = tree.isAsKnown(path, ItemVersion::at(path));
+            int const error = !isKnown || unlink(nativeFromWide(path).c_str()) == 0 ? 0 : errno;
+            journal.noteOutcome(isKnown && error == 0);
+            if (!isKnown)
+                return false;
             if (error != 0)
                 throw boost::filesystem::filesystem_error("Could not delete", path,
                                                           {error, boost::system::system_category()});

@@ -30,7 +30,9 @@ bool FolderDeletion::remove(std::wstring const& folder)
 bool FolderDeletion::removeItem(int parent, std::string const& name, std::wstring const& path, bool isFolder)
 {
     journal_.noteDeletion(path);
-    bool const isRemoved = unlinkat(parent, name.c_str(), isFolder ? AT_REMOVEDIR : 0) == 0;
+    // On a busy disk the note can take seconds, and somebody may have saved the file meanwhile.
+    bool const isNew = !isFolder && isNews({name, ItemVersion::at(path)}, path);
+    bool const isRemoved = !isNew && unlinkat(parent, name.c_str(), isFolder ? AT_REMOVEDIR : 0) == 0;
     journal_.noteOutcome(isRemoved);
     removedItems_ += isRemoved;
     return isRemoved;
@@ -67,8 +69,6 @@ bool FolderDeletion::removeContents(FolderListing& listing, std::wstring const& 
             FolderListing below(listing, name);
             if (!removeContents(below, path))
                 return false;
-        } else if (isNews({name, ItemVersion::at(path)}, path)) {
-            return false;
         }
         if (!removeItem(listing.descriptor(), name, path, isFolder))
             return false;

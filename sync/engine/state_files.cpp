@@ -92,6 +92,12 @@ bool isSameTime(timespec const& a, timespec const& b)
     return a.tv_sec == b.tv_sec && (a.tv_nsec == b.tv_nsec || a.tv_nsec == 0 || b.tv_nsec == 0);
 }
 
+bool records(StateList const& list, std::wstring const& path, bool isFolder)
+{
+    auto const state = list.find(path);
+    return state != list.end() && recordsFolder(state->second) == isFolder;
+}
+
 void writeLines(StateList const& list, std::ostream& out)
 {
     for (auto const& [path, fields] : list)
@@ -189,21 +195,24 @@ void SyncPair::replaySteps()
     for (auto const& [from, to, isCertain] : StepJournal::read(stepJournalFile())) {
         Tree const tree = isSrcFolder(from) ? sourceTree() : destTree();
         Tree const other = isSrcFolder(from) ? destTree() : sourceTree();
-        auto const state = tree.states.find(from);
-        if (state == tree.states.end())
-            continue;
-        bool const isFolder = recordsFolder(state->second);
-        auto const counterpart = [&](std::wstring const& path) {
+        auto const counterpart = [&](std::wstring const& path, bool isFolder) {
             return other.pathFor(keyBelow(tree.folder, path, isFolder), isFolder);
         };
+        // One list may know of the step already: the run can have ended between the writing of the two.
+        auto const isRecorded = [&](bool isFolder) {
+            return records(tree.states, from, isFolder) || records(other.states, counterpart(from, isFolder), isFolder);
+        };
+        bool const isFolder = isRecorded(true);
+        if (!isFolder && !isRecorded(false))
+            continue;
         if (!isCertain && ItemVersion::at(from))
             continue;
         if (to.empty()) {
             delState(tree.states, from, isFolder);
-            delState(other.states, counterpart(from), isFolder);
+            delState(other.states, counterpart(from, isFolder), isFolder);
         } else {
             updateStateListByParent(from, to, tree.states);
-            updateStateListByParent(counterpart(from), counterpart(to), other.states);
+            updateStateListByParent(counterpart(from, isFolder), counterpart(to, isFolder), other.states);
         }
         dirty = true;
     }

@@ -18,6 +18,13 @@ namespace {
     throw boost::filesystem::filesystem_error(what, from, to, {error.value(), boost::system::system_category()});
 }
 
+// What a user has put into the wrong tree may still be growing. Moved to another disk, it would lose all that comes
+// after the copy.
+bool isStill(boost::filesystem::path const& source, ItemVersion const& before)
+{
+    return ItemVersion::at(source.native()) == before;
+}
+
 } // namespace
 
 bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sourceBefore,
@@ -26,10 +33,13 @@ bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sou
     timespec const times[] = {{0, UTIME_OMIT}, sourceBefore.time};
     if (utimensat(AT_FDCWD, finished.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0)
         fail("Could not set the time", finished, target, {errno, std::generic_category()});
+    ItemVersion const ready = ItemVersion::at(finished.native());
     bool isUnchanged = true;
     std::error_code const error =
-        replaceFile(finished.native(), target.native(), {.replace = bool(targetBefore), .keepMode = true},
-                    [&] { return isUnchanged = ItemVersion::at(target.native()) == targetBefore; });
+        replaceFile(finished.native(), target.native(), {.replace = bool(targetBefore), .keepMode = true}, [&] {
+            isUnchanged = ItemVersion::at(target.native()) == targetBefore && isStill(finished, ready);
+            return isUnchanged;
+        });
     if (error && isUnchanged && error != std::errc::file_exists)
         fail("Could not replace", finished, target, error);
     return !error;
@@ -38,7 +48,9 @@ bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sou
 void moveWithoutReplacing(boost::filesystem::path const& from, boost::filesystem::path const& to)
 {
     boost::filesystem::create_directories(to.parent_path());
-    if (std::error_code const error = replaceFile(from.native(), to.native(), {.replace = false}))
+    ItemVersion const before = ItemVersion::at(from.native());
+    if (std::error_code const error =
+            replaceFile(from.native(), to.native(), {.replace = false}, [&] { return isStill(from, before); }))
         fail("Could not move", from, to, error);
 }
 

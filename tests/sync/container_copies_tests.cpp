@@ -1,7 +1,9 @@
 #include "container_fixture.h"
 #include "helpers/full_disk.h"
 
+#include <atomic>
 #include <cstring>
+#include <thread>
 
 namespace Daxel {
 namespace {
@@ -213,6 +215,31 @@ TEST_F(ContainerTest, AStrayPlainFileGoesWhereItBelongs)
     save(outside / "seen.txt", "seen");
     EXPECT_FALSE(copy(outside / "seen.txt", temp / "x/seen.txt"));
     EXPECT_TRUE(fs::exists(outside / "seen.txt"));
+}
+
+// The two folders are on different disks, and somebody is still writing to the wrong one.
+TEST_F(ContainerTest, AStrayPlainFileStaysWhileItGrows)
+{
+    constexpr std::uintmax_t startSize = 32 << 20; // it takes a moment to copy
+    TemporaryFolder const otherDisk("/dev/shm");
+    handler.setOutsideFolder(otherDisk.path().wstring());
+    fs::path const film = otherDisk / "film";
+    std::ofstream stream(film);
+    fs::resize_file(film, startSize);
+    stream.seekp(startSize);
+    std::atomic<bool> isOver = false;
+    std::uintmax_t written = 0; // while the file was there
+    std::thread writer([&] {
+        while (!isOver) {
+            stream << "more" << std::flush;
+            if (fs::exists(film))
+                written = stream.tellp();
+        }
+    });
+    EXPECT_FALSE(copy(film, inside / "film"));
+    isOver = true;
+    writer.join();
+    EXPECT_GE(fs::file_size(fs::exists(film) ? film : inside / "film"), written);
 }
 
 TEST_F(ContainerTest, AConflictLeavesBothVersionsOnBothSides)

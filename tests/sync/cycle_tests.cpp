@@ -162,6 +162,22 @@ TEST_F(Cycle, PausesBetweenTheAttemptsAtALockedFile)
     EXPECT_EQ(container("b"), std::nullopt);
 }
 
+// Each device has made something of the same name. Pauses for every file in the folder would hold up all others.
+TEST_F(Cycle, DoesntWaitForAFolderWhoseNameAFileHas)
+{
+    savePlain("notes", "a file");
+    saveContainer("notes/a", "in a folder");
+    pair->scanSrcChanges();
+    pair->scanDestChanges();
+    std::chrono::milliseconds slept{0};
+    Clock::sleep = [&](std::chrono::milliseconds time) { slept += time; };
+    pair->syncChanges();
+    EXPECT_EQ(slept.count(), 0);
+    EXPECT_TRUE(messages().contains(L"Could not copy a.daxel"));
+    EXPECT_EQ(plain("notes"), "a file");
+    EXPECT_EQ(container("notes/a"), "in a folder");
+}
+
 TEST_F(Cycle, KeepsBothVersionsOfTheSameSecond)
 {
     savePlain("a", "of the user");

@@ -1,5 +1,8 @@
 #include "synced_folders.h"
 
+#include <sys/stat.h>
+#include <thread>
+
 namespace Daxel {
 namespace {
 
@@ -74,6 +77,26 @@ TEST_F(Deletions, WaitForACounterpartThatWasJustSaved)
     savePlain("a", "saved after the scan");
     carryOver();
     EXPECT_EQ(plain("a"), "saved after the scan");
+}
+
+// The engine notes each deletion first, and on a busy disk that takes its time: here, until somebody reads the pipe.
+TEST_F(Deletions, SpareAFileThatIsSavedWhileTheyAreNoted)
+{
+    savePlain("a", "old");
+    cycle();
+    fs::remove(outside / "a.daxel");
+    scan();
+    ++now;
+    std::string const journal = pair->stepJournalFile().native();
+    mkfifo(journal.c_str(), 0600);
+    std::thread user([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        savePlain("a", "new");
+        readFile(journal);
+    });
+    carryOver();
+    user.join();
+    EXPECT_EQ(plain("a"), "new");
 }
 
 // The entries below a deleted folder go too: else what is made anew there would count as deleted by the other side.
@@ -177,6 +200,26 @@ TEST_F(Deletions, AreNotTakenForTheOtherSidesAfterAKill)
     cycle();
     EXPECT_EQ(plainTree(), (Tree{{"a", "new"}, {"c", "new"}, {"d", "moved"}, {"docs/", ""}, {"docs/b", "new"}}));
     EXPECT_EQ(encryptedTree(), plainTree());
+}
+
+TEST_F(Deletions, AreRememberedWhenOnlyOneListWasWritten)
+{
+    savePlain("a", "old");
+    cycle();
+    std::string const oldList = readFile(pair->stateFile1);
+    fs::remove(outside / "a.daxel");
+    scan();
+    pair->resolveSync(pair->destTree(), pair->sourceTree());
+    std::string const journal = readFile(pair->stepJournalFile().native());
+    pair->writeState();
+    writeFile(pair->stateFile1, oldList);
+    writeFile(pair->stepJournalFile().native(), journal);
+
+    savePlain("a", "new");
+    start();
+    cycle();
+    EXPECT_EQ(plain("a"), "new");
+    EXPECT_EQ(container("a"), "new");
 }
 
 } // namespace

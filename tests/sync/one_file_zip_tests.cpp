@@ -113,6 +113,19 @@ TEST_F(OneFileZip, NoticesEveryDamage)
     }
 }
 
+// Such an entry is passed over with a mere report. It mustn't look like an empty file.
+TEST_F(OneFileZip, AnEntryForNewerProgramsIsAFailure)
+{
+    std::string changed = readFile(archive);
+    for (std::size_t at = 0; (at = changed.find("PK\1\2", at)) != changed.npos; ++at)
+        changed[at + 6] = 70; // the version that it takes to read the entry
+    writeFile(archive, changed);
+    EXPECT_EQ(extractEncryptedFile(archive.wstring(), target.wstring(), "secret"),
+              static_cast<int>(ZuStatus::newerVersion));
+    EXPECT_EQ(zipdec(archive.c_str(), (folder / "all").c_str(), "secret"), static_cast<int>(ZuStatus::newerVersion));
+    EXPECT_EQ(entry("__DAXASSET_.json"), "status " + std::to_string(ZuStatus::newerVersion));
+}
+
 TEST_F(OneFileZip, AFailureLeavesTheOldArchive)
 {
     std::string const before = readFile(archive), files = filesIn(folder.path());
