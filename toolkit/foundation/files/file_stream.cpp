@@ -13,6 +13,7 @@
 namespace {
 
 constexpr std::size_t blockCapacity = 65536;
+constexpr std::size_t leastReadAhead = 4096;
 
 bool isSpecialMode(unsigned int mode)
 {
@@ -202,12 +203,15 @@ unsigned int FileStream::readBlocks(char* to, unsigned int size)
             position_ += count;
             continue;
         }
+        // Whoever jumps about wants a header here and there, whoever goes on wants the rest.
+        bool const goesOn = offset <= 2 * blockCapacity;
+        readAhead_ = goesOn ? std::clamp(2 * readAhead_, leastReadAhead, blockCapacity) : leastReadAhead;
         blockStart_ = position_;
         blockSize_ = 0;
-        if (!isLarge)
-            block_.resize(blockCapacity);
+        if (!isLarge && block_.size() < readAhead_)
+            block_.resize(readAhead_);
         ssize_t const count = isLarge ? ::pread(descriptor_, to + done, size - done, position_)
-                                      : ::pread(descriptor_, block_.data(), blockCapacity, position_);
+                                      : ::pread(descriptor_, block_.data(), readAhead_, position_);
         if (count < 0 && errno == EINTR)
             continue;
         if (count < 0)

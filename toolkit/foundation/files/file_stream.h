@@ -82,6 +82,7 @@ private:
     unsigned long long blockStart_ = 0;
     std::size_t blockSize_ = 0;
     bool isChanged_ = false;
+    std::size_t readAhead_ = 0;
 
     // A write that failed, and from where on its bytes are missing. The file is only usable again when it is cut there:
     // whoever was told may be a filter that could not pass it on.
