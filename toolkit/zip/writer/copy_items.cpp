@@ -8,6 +8,7 @@
 #include <Brimcore/zip/extra_field.h>
 
 #include <algorithm>
+#include <fcntl.h>
 
 namespace {
 
@@ -157,6 +158,8 @@ unsigned long long copyInSystem(ZuStream* archive, ZuStream* output, ProgressStr
             break;
         progress.passed(count);
         copied += count;
+        // The disk begins while the rest is copied, so that whoever waits for it at the end waits less.
+        ::sync_file_range(to->getDescriptor(), to->tell() - count, count, SYNC_FILE_RANGE_WRITE);
     }
     return copied;
 }
