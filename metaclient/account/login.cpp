@@ -77,6 +77,7 @@ void importAccount(std::string const& email, std::string const& password)
     int const previousId = myPID->id;
     int const previousUser = myUser->id;
     std::string const previousToken = accessToken;
+    std::string const previousSproxy = myUser->newSproxy;
     try {
         openSID(*fetchSproxy(email), password);
         findMyPID(email, password);
@@ -88,6 +89,7 @@ void importAccount(std::string const& email, std::string const& password)
             mySID = previousSID;
             myPID = previousPID;
             myPID->id = previousId;
+            myUser->newSproxy = previousSproxy;
             accessToken = previousToken;
             setAuthHeader();
         }
@@ -108,7 +110,10 @@ boost::shared_ptr<SID> findMySID(std::string const& url, std::string const& key)
     if (sid->version != "V1" && sid->version != "V2")
         throw DaxelException("Upgrade Error", "SID version is unexpected - upgrade required.");
     sid->remoteDirty = false;
-    return mySID = sid;
+    std::string const previousKey = mySID->shash;
+    mySID = sid;
+    dropSproxyOfOtherSID(previousKey);
+    return sid;
 }
 
 boost::shared_ptr<PID> findMyPID(std::string const& email, std::string const& password)
@@ -116,6 +121,7 @@ boost::shared_ptr<PID> findMyPID(std::string const& email, std::string const& pa
     init();
     if (prikey_der.empty() && !mySID->decryptOK(password))
         throw DaxelException("Password Error", "Incorrect password.");
+    std::string const previousUrn = myPID->urn;
     auto const pid = boost::make_shared<PID>();
     pid->id = DCSR().getAccessToken(0, email);
     myPID->id = pid->id; // by which the token is renewed if it runs out right away
@@ -124,7 +130,8 @@ boost::shared_ptr<PID> findMyPID(std::string const& email, std::string const& pa
     myPID = pid;
 
     if (myUser->id != pid->id) {
-        if (myUser->id != 0)
+        // An account whose creation broke off has no number yet.
+        if (myUser->id != 0 || (!previousUrn.empty() && previousUrn != pid->urn))
             leaveAccount();
         myUser->id = pid->id;
         myUser->expectedEtag = 0;

@@ -52,6 +52,14 @@ void generateSinfo(std::string const& password)
     mySID->changed();
 }
 
+void dropSproxyOfOtherSID(std::string const& keyBefore)
+{
+    if (mySID->shash == keyBefore)
+        return;
+    myUser->newSproxy.clear();
+    myUser->localDirty = true;
+}
+
 std::string addressOfSID(std::string const& id, DCSR& request)
 {
     boost::shared_ptr<Sproxy> const sproxy = fetchSproxy(myPID->email);

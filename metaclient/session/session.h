@@ -44,6 +44,10 @@ void mdClearAll();
 // Makes the sproxy and the SID's key of a new password. The next sync uploads both.
 void generateSinfo(std::string const& password);
 
+// Once the service's SID has taken the place of one with the given key: a new sproxy leads to that key alone. Uploaded
+// beside another SID it would lock the account.
+void dropSproxyOfOtherSID(std::string const& keyBefore);
+
 // Steps of the record operations that concern the session.
 
 // A SID lies outside the prefix, where the account's sproxy record says. Empties the request's prefix.

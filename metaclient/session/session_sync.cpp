@@ -39,17 +39,13 @@ bool uploadUser()
     return false;
 }
 
-// After a conflict the SID is the service's again, under the password before. A new sproxy would lead to a SID that is
-// nowhere, and no password would open the account any more.
+// After a conflict it is the service's again, under the password before.
 bool uploadSID()
 {
     std::string const key = mySID->shash;
     if (!mySID->sync())
         return false;
-    if (mySID->shash != key) {
-        myUser->newSproxy.clear();
-        myUser->localDirty = true;
-    }
+    dropSproxyOfOtherSID(key);
     return true;
 }
 

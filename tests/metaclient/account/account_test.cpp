@@ -1,5 +1,6 @@
 #include "account/account_changes.h"
 #include "account/login.h"
+#include "crypto/password_cipher.h"
 #include "session/session_sync.h"
 #include "session_fixture.h"
 #include "sharing/asset_keys.h"
@@ -69,6 +70,20 @@ TEST_F(AccountTest, KeepsItsPasswordWhenTheServiceKeepsTheSID)
     EXPECT_TRUE(login(email, "old"));
 }
 
+// Scripts can log in step by step, too.
+TEST_F(AccountTest, KeepsItsPasswordWhenTheSIDIsReadAgain)
+{
+    createAccount(email, "Owner", "old", "");
+    answer("sids", 500, "{}");
+    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    boost::shared_ptr<Sproxy> const sproxy = fetchSproxy(email);
+    findMySID(sproxy->url, sproxyToHash(sproxy->sproxy, "old"));
+    findMyPID(email, "old");
+    sync(false);
+    forgetSession();
+    EXPECT_TRUE(login(email, "old"));
+}
+
 TEST_F(AccountTest, GivesNothingToTheNextOneWhenLogInFails)
 {
     createAccount("other@example.org", "Other", "secret", "");
@@ -89,6 +104,22 @@ TEST_F(AccountTest, GivesNothingToTheNextOneWhenLogInFails)
     sync(true);
     EXPECT_EQ(myPID->id, 1);
     EXPECT_EQ(myUser->id, 1);
+}
+
+// Its sproxy would lock the account that is open by then.
+TEST_F(AccountTest, LeavesNothingOfItselfWhenItWasNeverMade)
+{
+    createAccount(email, "Owner", "secret", "");
+    answer("pid/", 500, "{}");
+    EXPECT_THROW(createAccount("other@example.org", "Other", "another", ""), DaxelException);
+    findOrAddAsset("Never sent", "dropbox", "c1");
+    answer("user/1/", 500, "{}");
+    EXPECT_THROW(login(email, "secret"), DaxelException);
+    EXPECT_TRUE(login(email, "secret"));
+    EXPECT_THAT(*myAssets, testing::IsEmpty());
+    sync(false);
+    forgetSession();
+    EXPECT_TRUE(login(email, "secret"));
 }
 
 } // namespace

@@ -19,12 +19,16 @@ SessionStores& storesOf(ZuSession* session)
     return *stores;
 }
 
-ZuBuffer readWholeFile(wchar_t const* path)
+// Wiped afterwards: the file may hold private keys.
+SimpleSecureBuffer readWholeFile(wchar_t const* path)
 {
     ZuPtr<ZuStream> const file = zuCreateFileStream(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting);
     unsigned long long const size = file->seek(0, ZU_SEEK_END);
     file->seek(0, ZU_SEEK_BEGIN);
-    return readExactly(file, size, ZuStatus::fileError);
+    SimpleSecureBuffer content;
+    // Taken over, since a copy would leave the first block as it is.
+    static_cast<ZuBuffer&>(content) = readExactly(file, size, ZuStatus::fileError);
+    return content;
 }
 
 CertificateID idOf(ZuCertificate& certificate)
@@ -56,8 +60,8 @@ ZuPtr<ZuCertificateStore> zuCreateCertificateFromFile(ZuSession* session, wchar_
 {
     if (!session || !certificateFile)
         throw ZuException(ZuStatus::invalidArgument);
-    ZuBuffer const certificate = readWholeFile(certificateFile);
-    SimpleSecureBuffer const key = keyFile ? readWholeFile(keyFile) : ZuBuffer();
+    SimpleSecureBuffer const certificate = readWholeFile(certificateFile);
+    SimpleSecureBuffer const key = keyFile ? readWholeFile(keyFile) : SimpleSecureBuffer();
     return CreateCertificate(session, certificate.bytes(), certificate.size(), key.bytes(), key.size(),
                              keyFile ? keyFile : certificateFile);
 }
