@@ -47,8 +47,8 @@ private:
     {
         Node const node = nodes_[at];
         for (unsigned child; (child = 2 * at + 1) < size_; at = child) {
-            if (child + 1 < size_ && nodes_[child + 1].weight <= nodes_[child].weight)
-                ++child;
+            // Without a branch: which child is lighter can't be predicted.
+            child += (child + 1 < size_) & (nodes_[child + 1].weight <= nodes_[child].weight);
             if (nodes_[child].weight > node.weight)
                 break;
             nodes_[at] = nodes_[child];
@@ -56,7 +56,8 @@ private:
         nodes_[at] = node;
     }
 
-    std::array<Node, mostSymbols> nodes_;
+    // One more, because sink also looks at the right child of a node that has only a left one.
+    std::array<Node, mostSymbols + 1> nodes_;
     unsigned size_ = 0;
 };
 

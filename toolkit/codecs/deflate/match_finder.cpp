@@ -4,11 +4,10 @@
 
 namespace {
 
-// Farther back than any place, even from the start of the window.
-constexpr std::int32_t noPlace = -0xFFFF;
-
-// Data that end before here have so few hashes that clearing just their heads is quicker than clearing all.
-constexpr unsigned shortData = 4'096;
+// Farther back than any place, even from the start of the window, and of four equal bytes: every stream begins with
+// clearing the heads, which takes a short one much of its time.
+constexpr std::uint8_t noPlaceByte = 0x80;
+constexpr std::int32_t noPlace = -0x7F7F7F80;
 
 } // namespace
 
@@ -16,32 +15,19 @@ MatchFinder::MatchFinder(std::uint8_t const* window, DeflateMethod method, unsig
     : window_(window), farthest_(method == DeflateMethod::deflate ? 32'768 : 65'534),
       longestMatch_(method == DeflateMethod::deflate ? 258 : 65'534), mostPlaces_(mostPlaces)
 {
-}
-
-// Calls action(place, head), where head is the latest place with the same hash. That has five bits of each byte above
-// those of the next one, so it follows from the hash before.
-template <class Action>
-inline void MatchFinder::visitHeads(int begin, int end, Action action)
-{
-    unsigned hash = (window_[begin] << 5) + window_[begin + 1];
-    for (int place = begin; place < end; ++place) {
-        hash = (hash << 5) + window_[place + 2];
-        action(place, heads_[hash % headCount]);
-    }
+    std::memset(heads_, noPlaceByte, sizeof(heads_));
 }
 
 void MatchFinder::enter(unsigned begin, unsigned end)
 {
-    // So the data begin, unless more come behind their end: that starts over, as not all heads are clear.
-    if (end <= shortData)
-        visitHeads(begin, end, [](int, std::int32_t& head) { head = noPlace; });
-    else if (begin <= shortData)
-        std::ranges::fill(heads_, noPlace);
-
-    visitHeads(begin, end, [this](int place, std::int32_t& head) {
+    // Each hash has five bits of every byte above those of the next one, so it follows from the one before.
+    unsigned hash = (window_[begin] << 5) + window_[begin + 1];
+    for (int place = begin; place < static_cast<int>(end); ++place) {
+        hash = (hash << 5) + window_[place + 2];
+        std::int32_t& head = heads_[hash % headCount];
         chain_[place] = std::min(place - head, farAway);
         head = place;
-    });
+    }
 }
 
 void MatchFinder::slide(int distance)

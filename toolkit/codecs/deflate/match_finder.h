@@ -41,8 +41,6 @@ private:
         unsigned placesLeft;
     };
 
-    template <class Action>
-    void visitHeads(int begin, int end, Action action);
     Search searchFrom(std::ptrdiff_t position) const;
     bool stepBack(Search& search, std::ptrdiff_t offset) const;
     bool stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, std::uint32_t wanted) const;

@@ -138,7 +138,7 @@ InflateDecoder::Progress InflateDecoder::startBlock()
         phase_ = Phase::storedSize;
         return {};
     case 1:
-        useFixedCodes();
+        codes_ = fixedCodes(isDeflate64_);
         phase_ = Phase::symbols;
         return {};
     case 2:
@@ -181,26 +181,32 @@ InflateDecoder::Progress InflateDecoder::copyStored()
     return {};
 }
 
-void InflateDecoder::useFixedCodes()
+bool InflateDecoder::Codes::fill(std::span<std::uint8_t const> literalSizes,
+                                 std::span<std::uint8_t const> distanceSizes, bool isDeflate64)
 {
-    literalCount_ = literalSymbols;
-    distanceCount_ = distanceSymbols;
-    std::uint8_t* size = sizes_.data();
-    size = std::fill_n(size, 144, 8);
-    size = std::fill_n(size, 112, 9);
-    size = std::fill_n(size, 24, 7);
-    size = std::fill_n(size, 8, 8);
-    std::fill_n(size, distanceSymbols, 5);
-    fillTables();
+    return fillCodeTable(literalTable.entries, literalTable.indexBits, literalSizes,
+                         isDeflate64 ? deflate64Literals : deflateLiterals) &&
+           fillCodeTable(distanceTable.entries, distanceTable.indexBits, distanceSizes, distances);
 }
 
-bool InflateDecoder::fillTables()
+InflateDecoder::Codes const& InflateDecoder::fixedCodes(bool isDeflate64)
 {
-    std::span const sizes(sizes_);
-    return fillCodeTable(literalTable_.entries, literalTable_.indexBits, sizes.first(literalCount_),
-                         isDeflate64_ ? deflate64Literals : deflateLiterals) &&
-           fillCodeTable(distanceTable_.entries, distanceTable_.indexBits, sizes.subspan(literalCount_, distanceCount_),
-                         distances);
+    // Small files use them, and would take less time than filling the tables.
+    static std::array<Codes, 2> const codes = [] {
+        std::array<std::uint8_t, literalSymbols> literalSizes;
+        std::uint8_t* size = literalSizes.data();
+        size = std::fill_n(size, 144, 8);
+        size = std::fill_n(size, 112, 9);
+        size = std::fill_n(size, 24, 7);
+        std::fill_n(size, 8, 8);
+        std::array<std::uint8_t, distanceSymbols> distanceSizes;
+        distanceSizes.fill(5);
+        std::array<Codes, 2> codes;
+        codes[false].fill(literalSizes, distanceSizes, false);
+        codes[true].fill(literalSizes, distanceSizes, true);
+        return codes;
+    }();
+    return codes[isDeflate64];
 }
 
 InflateDecoder::Progress InflateDecoder::readCodeCounts()
@@ -235,41 +241,39 @@ InflateDecoder::Progress InflateDecoder::readPackingSizes()
     return {};
 }
 
-// The entry for the next bits, as soon as all bits are there that belong to it.
+// The entry for the next bits. More input is needed if its size is beyond the bits that are there.
 template <class Table>
-std::optional<CodeEntry> InflateDecoder::nextEntry(Table const& table)
+CodeEntry InflateDecoder::nextEntry(Table const& table)
 {
     if (bits_.count < 32)
         bits_.fill();
     // Bits that are still to come read as 0. That finds the right entry or one that needs more bits than there are.
-    CodeEntry const entry = table.find(bits_.bits);
-    if (entry.size() > bits_.count)
-        return {};
-    return entry;
+    return table.find(bits_.bits);
 }
 
 InflateDecoder::Progress InflateDecoder::readCodeSizes()
 {
     unsigned const wanted = literalCount_ + distanceCount_;
     while (sizesRead_ < wanted) {
-        auto const entry = nextEntry(packingTable_);
-        if (!entry)
+        CodeEntry const entry = nextEntry(packingTable_);
+        if (entry.size() > bits_.count)
             return Stop::needsInput;
-        if (entry->size() == 0)
+        if (entry.size() == 0)
             return fail(Damage::code);
-        unsigned const value = entry->valueIn(bits_.bits);
-        bits_.drop(entry->size());
-        if (entry->is(CodeEntry::literal)) {
+        unsigned const value = entry.valueIn(bits_.bits);
+        bits_.drop(entry.size());
+        if (entry.is(CodeEntry::literal)) {
             sizes_[sizesRead_++] = value;
             continue;
         }
-        bool const repeatsLast = entry->is(CodeEntry::rare);
+        bool const repeatsLast = entry.is(CodeEntry::rare);
         if (value > wanted - sizesRead_ || (repeatsLast && sizesRead_ == 0))
             return fail(Damage::sizes);
         std::fill_n(sizes_.begin() + sizesRead_, value, repeatsLast ? sizes_[sizesRead_ - 1] : 0);
         sizesRead_ += value;
     }
-    if (!fillTables())
+    std::span const sizes(sizes_);
+    if (!codes_.fill(sizes.first(literalCount_), sizes.subspan(literalCount_, distanceCount_), isDeflate64_))
         return fail(Damage::sizes);
     phase_ = Phase::symbols;
     return {};
@@ -285,14 +289,14 @@ InflateDecoder::Progress InflateDecoder::decodeSymbols()
 
 InflateDecoder::Progress InflateDecoder::decodeSymbol()
 {
-    auto const entry = nextEntry(literalTable_);
-    if (!entry)
+    CodeEntry const entry = nextEntry(codes_.literalTable);
+    if (entry.size() > bits_.count)
         return Stop::needsInput;
-    if (entry->size() == 0)
+    if (entry.size() == 0)
         return fail(Damage::code);
-    unsigned const value = entry->valueIn(bits_.bits);
-    bits_.drop(entry->size());
-    if (entry->is(CodeEntry::literal)) {
+    unsigned const value = entry.valueIn(bits_.bits);
+    bits_.drop(entry.size());
+    if (entry.is(CodeEntry::literal)) {
         window_[position_++] = value;
         return {};
     }
@@ -301,7 +305,7 @@ InflateDecoder::Progress InflateDecoder::decodeSymbol()
     length_ = value;
     phase_ = Phase::distance;
     // Length 3 has a code of its own. Written with the longest one of deflate64, it marks a new start.
-    if (value == 3 && entry->size() != entry->codeSize())
+    if (value == 3 && entry.size() != entry.codeSize())
         return restart();
     return {};
 }
@@ -322,15 +326,15 @@ InflateDecoder::Progress InflateDecoder::restart()
 
 InflateDecoder::Progress InflateDecoder::decodeDistance()
 {
-    auto const entry = nextEntry(distanceTable_);
-    if (!entry)
+    CodeEntry const entry = nextEntry(codes_.distanceTable);
+    if (entry.size() > bits_.count)
         return Stop::needsInput;
-    if (entry->size() == 0)
+    if (entry.size() == 0)
         return fail(Damage::code);
-    distance_ = entry->valueIn(bits_.bits);
+    distance_ = entry.valueIn(bits_.bits);
     if (distance_ > decodedBefore_ + position_ - half_)
         return fail(Damage::code);
-    bits_.drop(entry->size());
+    bits_.drop(entry.size());
     phase_ = Phase::repetition;
     return {};
 }
@@ -367,26 +371,26 @@ void InflateDecoder::decodeCommonSymbols()
     // The next entry is always looked up before the last one is carried out: waiting for it takes the most time. One
     // filling is enough for two literals, a length and the code of its distance.
     in.fillFromWord();
-    CodeEntry entry = literalTable_.findShort(in.bits);
+    CodeEntry entry = codes_.literalTable.findShort(in.bits);
     do {
         std::uint64_t code = in.bits;
         in.drop(entry.size());
         if (entry.is(CodeEntry::literal)) {
             std::uint8_t literal = entry.value();
-            entry = literalTable_.findShort(in.bits);
+            entry = codes_.literalTable.findShort(in.bits);
             code = in.bits;
             in.drop(entry.size());
             *to++ = literal;
             if (entry.is(CodeEntry::literal)) {
                 literal = entry.value();
-                entry = literalTable_.findShort(in.bits);
+                entry = codes_.literalTable.findShort(in.bits);
                 code = in.bits;
                 in.drop(entry.size());
                 *to++ = literal;
                 if (entry.is(CodeEntry::literal)) {
                     literal = entry.value();
                     in.fillFromWord();
-                    entry = literalTable_.findShort(in.bits);
+                    entry = codes_.literalTable.findShort(in.bits);
                     *to++ = literal;
                     continue;
                 }
@@ -397,22 +401,22 @@ void InflateDecoder::decodeCommonSymbols()
             in.count += entry.size();
             if (entry.is(CodeEntry::rare))
                 break;
-            entry = literalTable_.findLong(entry, in.bits);
+            entry = codes_.literalTable.findLong(entry, in.bits);
             if (entry.is(CodeEntry::rare))
                 break;
             in.drop(entry.size());
             if (entry.is(CodeEntry::literal)) {
                 *to++ = entry.value();
                 in.fillFromWord();
-                entry = literalTable_.findShort(in.bits);
+                entry = codes_.literalTable.findShort(in.bits);
                 continue;
             }
         }
         unsigned const length = entry.valueIn(code);
-        entry = distanceTable_.findShort(in.bits);
+        entry = codes_.distanceTable.findShort(in.bits);
         if (entry.is(CodeEntry::secondTable | CodeEntry::rare)) [[unlikely]] {
             if (entry.is(CodeEntry::secondTable))
-                entry = distanceTable_.findLong(entry, in.bits);
+                entry = codes_.distanceTable.findLong(entry, in.bits);
             if (entry.is(CodeEntry::rare)) {
                 length_ = length;
                 phase_ = Phase::distance;
@@ -432,7 +436,7 @@ void InflateDecoder::decodeCommonSymbols()
         }
         in.drop(entry.size());
         in.fillFromWord();
-        entry = literalTable_.findShort(in.bits);
+        entry = codes_.literalTable.findShort(in.bits);
         copyRepetition(to, window + source, distance, length);
         to += length;
     } while (in.next < inputLimit && to <= literalLimit);

@@ -53,6 +53,17 @@ private:
         damaged,
     };
 
+    struct Codes {
+        bool fill(std::span<std::uint8_t const> literalSizes, std::span<std::uint8_t const> distanceSizes,
+                  bool isDeflate64);
+
+        // Wide enough for nearly all symbols of real data, small enough to stay in the processor's first cache.
+        CodeTable<literalSymbols, 11> literalTable;
+        CodeTable<distanceSymbols, 9> distanceTable;
+    };
+    // What blocks without codes of their own use.
+    static Codes const& fixedCodes(bool isDeflate64);
+
     // Each of these gets through its phase as far as input and window allow. No Stop: go on with what is now the phase.
     using Progress = std::optional<Stop>;
     Progress advance();
@@ -70,14 +81,12 @@ private:
     Progress endBlock();
     Progress restart();
     Stop fail(Damage damage);
-    void useFixedCodes();
-    bool fillTables();
     void decodeCommonSymbols();
 
     unsigned halfEnd() const { return half_ + farthest; }
 
     template <class Table>
-    std::optional<CodeEntry> nextEntry(Table const& table);
+    CodeEntry nextEntry(Table const& table);
 
     BitReader bits_;
     Damage damage_;
@@ -99,9 +108,7 @@ private:
     unsigned sizesRead_;
     std::array<std::uint8_t, literalSymbols + distanceSymbols> sizes_;
 
-    // Wide enough for nearly all symbols of real data, small enough to stay in the processor's first cache.
-    CodeTable<literalSymbols, 11> literalTable_;
-    CodeTable<distanceSymbols, 9> distanceTable_;
+    Codes codes_;
     CodeTable<sizeSymbols, 7, 7> packingTable_;
 
     std::array<std::uint8_t, windowSize + copyOverrun> window_;
