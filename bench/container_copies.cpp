@@ -6,7 +6,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include <random>
 #include <unistd.h>
 
 namespace {
@@ -24,14 +23,7 @@ struct Folders {
         fs::remove_all(top);
         for (char const* const name : {"in", "out", "back"})
             fs::create_directories(top / name);
-        std::mt19937_64 random;
-        std::string noise(1 << 20, 0);
-        std::ofstream large(top / "in/large", std::ios::binary);
-        for (std::size_t size = 0; size < largeSize; size += noise.size()) {
-            for (std::size_t i = 0; i < noise.size(); i += 8)
-                reinterpret_cast<std::uint64_t&>(noise[i]) = random();
-            large.write(noise.data(), static_cast<std::streamsize>(noise.size()));
-        }
+        writeNoise(top / "in/large", largeSize);
         for (unsigned int i = 0; i < smallFiles; ++i)
             std::ofstream(top / "in" / std::to_string(i)).write(sampleText().data() + i * 100, smallSize);
         Daxel::Log::init();

@@ -2,11 +2,14 @@
 
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <random>
 #include <set>
 #include <string>
+#include <vector>
 
 inline std::string readWhole(std::filesystem::path const& path)
 {
@@ -34,4 +37,17 @@ inline std::string const& sampleBinary()
 {
     static std::string const binary = readWhole("/usr/bin/python3").substr(0, 5'000'000);
     return binary;
+}
+
+// For what can't be compressed; size is a multiple of 1 MiB.
+inline void writeNoise(std::filesystem::path const& path, std::size_t size)
+{
+    std::mt19937_64 random;
+    std::vector<std::uint64_t> noise((1 << 20) / sizeof(std::uint64_t));
+    std::ofstream file(path, std::ios::binary);
+    for (std::size_t written = 0; written < size; written += 1 << 20) {
+        for (std::uint64_t& word : noise)
+            word = random();
+        file.write(reinterpret_cast<char const*>(noise.data()), 1 << 20);
+    }
 }
