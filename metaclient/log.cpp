@@ -29,13 +29,15 @@ std::size_t endOfValue(std::string_view text, std::size_t begin)
     return std::min(text.find_first_of(",}] \r\n", begin), text.size());
 }
 
-void maskValuesOf(std::string_view quotedName, std::string& text)
+// Only values that begin as told.
+void maskValuesOf(std::string_view quotedName, std::string& text, std::string_view beginning = {})
 {
     for (std::size_t at = text.find(quotedName); at != text.npos; at = text.find(quotedName, at)) {
         at = text.find_first_not_of(" \t\r\n:", at + quotedName.size());
         if (at == text.npos)
             return;
-        text.replace(at, endOfValue(text, at) - at, mask);
+        if (std::string_view(text).substr(at).starts_with(beginning))
+            text.replace(at, endOfValue(text, at) - at, mask);
     }
 }
 
@@ -72,6 +74,11 @@ std::string maskSecrets(std::string const& text)
     maskValuesOf("\"recovery_code\"", masked);
     maskWordsAfter("tokenexpire/", masked);
     maskWordsAfter("Authorization: V2 ", masked);
+    // On the encrypted private key, and whoever has the key of its SID gets it, passwords can be tried.
+    maskValuesOf("\"prikey\"", masked);
+    maskValuesOf("\"shash\"", masked);
+    maskValuesOf("\"id\"", masked, "\"V2-");
+    maskWordsAfter("/V2-", masked);
     return masked;
 }
 

@@ -12,7 +12,9 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/mman.h>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -241,6 +243,23 @@ TEST_F(CertificateStores, ImportWhatOpensslWrites)
             zuCreateCertificate(session, reinterpret_cast<unsigned char const*>(file.data()), file.size(), nullptr, 0);
         EXPECT_EQ(store ? namesIn(store->getIterator(0)) : "", c.names) << c.what;
     }
+}
+
+// OpenSSL counts in int, and takes what it can't count for a text that ends by itself.
+TEST_F(CertificateStores, DontReadBehindALargeFile)
+{
+    constexpr std::size_t pieceSize = 64 << 20, size = pieceSize * 33;
+    int const piece = memfd_create("piece", MFD_CLOEXEC);
+    std::string const letters(pieceSize, 'A');
+    ASSERT_EQ(write(piece, letters.data(), pieceSize), pieceSize);
+    auto* const data = static_cast<unsigned char*>(
+        mmap(nullptr, size + pieceSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0));
+    for (std::size_t at = 0; at < size; at += pieceSize)
+        ASSERT_NE(mmap(data + at, pieceSize, PROT_READ, MAP_SHARED | MAP_FIXED, piece, 0), MAP_FAILED);
+    EXPECT_FALSE(zuCreateCertificate(session, data, size, nullptr, 0));
+    EXPECT_EQ(statusOf([&] { CertStoreCollection::create(session, 0)->load(data, size, 0); }), 1600);
+    munmap(data, size + pieceSize);
+    close(piece);
 }
 
 TEST_F(CertificateStores, DontSpendYearsOnAKey)

@@ -15,6 +15,8 @@ TEST(Log, MasksSecretsAlsoInTextThatDoesNotParse)
              R"({"access_token": SECRET})",
              R"([{"recovery_code":"SECRET"},{"recovery_code":"SECRET"}])",
              "HTTP GET https://localhost/mds/api/v1.0/tokenexpire/SECRET",
+             "HTTP PUT https://localhost/sids/1/V2-SEC%2CRET/",
+             R"({"id": "V2-SECRET", "record": {"prikey": "V2-SECRET", "shash": "V2-SECRET"}})",
              "sending auth header: Authorization: V2 SECRET",
          }) {
         std::string const masked = maskSecrets(text);

@@ -201,7 +201,7 @@ EvpKeyPtr readPemKey(PemBlock const& block, wchar_t const* name, ZuSession* sess
 std::vector<Identity> readPem(std::span<unsigned char const> data, wchar_t const* name, ZuSession* session)
 {
     Findings found;
-    BioPtr const text(BIO_new_mem_buf(data.data(), data.size()));
+    BioPtr const text = readerOf(data);
     for (;;) {
         PemBlock block;
         if (!text || !PEM_read_bio(text.get(), &block.name, &block.header, &block.data, &block.size))

@@ -2,6 +2,13 @@
 
 #include "crypto/provider/openssl_binding.h"
 
+#include <climits>
+
+BioPtr readerOf(std::span<unsigned char const> data)
+{
+    return BioPtr(data.size() <= INT_MAX ? BIO_new_mem_buf(data.data(), data.size()) : nullptr);
+}
+
 X509Ptr decodeCertificate(std::span<unsigned char const> der)
 {
     ExpectedErrors const errors;

@@ -40,6 +40,9 @@ inline EvpKeyPtr shareKey(EVP_PKEY* key)
     return EvpKeyPtr(key);
 }
 
+// Reads the data, which must outlive it. Empty for more than OpenSSL can count: it would go on until it meets a zero.
+BioPtr readerOf(std::span<unsigned char const> data);
+
 // A certificate of the toolkit's own OpenSSL context; empty when the bytes are none.
 X509Ptr decodeCertificate(std::span<unsigned char const> der);
 ZuBuffer encodeCertificate(X509* certificate);

@@ -22,7 +22,7 @@ Pkcs7Ptr readPkcs7Message(std::span<unsigned char const> data)
     unsigned char const* der = data.data();
     if (d2i_PKCS7(&message, &der, data.size()))
         return Pkcs7Ptr(message);
-    BioPtr const text(BIO_new_mem_buf(data.data(), data.size()));
+    BioPtr const text = readerOf(data);
     // Without a callback OpenSSL would ask for a passphrase on the terminal.
     auto const noPassphrase = [](char*, int, int, void*) { return -1; };
     message = makePkcs7Message().release();
