@@ -62,7 +62,7 @@ void unwrapPassword(std::string const& wrapped, std::string& key, std::string& p
     if (size < vectorAndOneBlock || size % 16 != 0)
         return;
     AllocatedBytes const plain(CryptoHelper::decryptBufferAES(bytes.get(), key, &size));
-    password.assign(plain.get(), plain.get() + size);
+    password.assign(reinterpret_cast<char const*>(plain.get()), size);
     explicit_bzero(plain.get(), size);
 }
 

@@ -137,7 +137,7 @@ bool CryptoSyncCopyHandler::getPasswordForAsset(std::string const& reference, st
     int size = 0;
     AllocatedBytes const bytes(CryptoHelper::hexToChar(known->second, &size));
     mask(bytes.get(), size);
-    key.assign(bytes.get(), bytes.get() + size);
+    key.assign(reinterpret_cast<char const*>(bytes.get()), size);
     explicit_bzero(bytes.get(), size);
     return true;
 }

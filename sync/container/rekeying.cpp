@@ -66,6 +66,9 @@ int CryptoSyncCopyHandler::changeAssetKey(std::wstring const& folder, std::strin
 bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const& container,
                                                   std::map<std::string, std::string> assets, bool replace)
 {
+    std::map<std::string, SecretString> keys; // wiped also when they aren't needed
+    for (auto& [reference, key] : assets)
+        keys.try_emplace(reference, key);
     ItemVersion const before = ItemVersion::at(container.native());
     boost::property_tree::ptree entry;
     getZipMetaJSON(container, entry);
@@ -80,12 +83,11 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
         list = entry.get_child("assets");
         for (auto const& [name, asset] : list)
             if (!asset.empty())
-                assets.erase(asset.front().first);
+                keys.erase(asset.front().first);
     }
     std::size_t const kept = list.size();
-    for (auto& [reference, key] : assets) {
-        SecretString secret(key);
-        std::string const wrapped = encryptArchivePassword(password, secret);
+    for (auto& [reference, key] : keys) {
+        std::string const wrapped = encryptArchivePassword(password, key);
         if (wrapped.empty())
             continue;
         // Not put: a full stop in the reference would make nested members.

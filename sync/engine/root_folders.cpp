@@ -33,9 +33,14 @@ struct OpenFolder {
     OpenFolder& operator=(OpenFolder const&) = delete;
 };
 
+// Folders count only when there is nothing else: programs make those that they miss, on an empty mount point too.
 bool holdsKnownItem(OpenFolder const& root, Tree const& tree)
 {
+    bool const hasFiles =
+        !std::ranges::all_of(tree.states, [](auto const& state) { return recordsFolder(state.second); });
     return std::ranges::any_of(tree.states, [&](auto const& state) {
+        if (hasFiles && recordsFolder(state.second))
+            return false;
         struct stat status;
         std::string const key = nativeFromWide(keyBelow(tree.folder, state.first, true));
         return fstatat(root.descriptor, key.c_str() + 1, &status, AT_SYMLINK_NOFOLLOW) == 0;

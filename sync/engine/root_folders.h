@@ -25,7 +25,7 @@ using NotedRoots = std::array<RootIdentity, 2>;
 
 NotedRoots readNotedRoots(boost::filesystem::path const& file);
 
-// None when there is no such folder, or when it's another one than the noted and holds nothing that the tree's state
+// None when there is no such folder, or when it's another one than the noted and holds no file that the tree's state
 // list knows.
 RootIdentity identifyRoot(Tree const& tree, NotedRoots const& noted);
 

@@ -108,6 +108,44 @@ TEST_F(ContainerTest, PlainCopiesStayPrivate)
     EXPECT_TRUE(fs::is_empty(theirs));
 }
 
+#ifdef __SANITIZE_ADDRESS__
+// GCC comes without the header of these.
+extern "C" int __sanitizer_install_malloc_and_free_hooks(void (*)(void const volatile*, std::size_t),
+                                                         void (*)(void const volatile*));
+extern "C" std::size_t __sanitizer_get_allocated_size(void const volatile*);
+
+// Looks into every block of memory that is given back.
+struct FreedMemory {
+    static inline std::vector<std::string_view> secrets;
+    static inline int found;
+
+    static void look(void const volatile* block)
+    {
+        void const* const memory = const_cast<void const*>(block);
+        for (std::string_view const secret : secrets)
+            found += memmem(memory, __sanitizer_get_allocated_size(block), secret.data(), secret.size()) != nullptr;
+    }
+};
+
+TEST_F(ContainerTest, KeysAndPasswordsAreWiped)
+{
+    save(inside / "a", "text");
+    save(outside / "rubbish.daxel", "rubbish");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    std::string password;
+    handler.getArchivePassword(boostPath(outside / "a.daxel"), password);
+    ASSERT_EQ(password.size(), 44u);
+
+    __sanitizer_install_malloc_and_free_hooks([](void const volatile*, std::size_t) {}, FreedMemory::look);
+    FreedMemory::secrets = {key, password};
+    EXPECT_TRUE(copy(outside / "a.daxel", inside / "b"));
+    EXPECT_TRUE(copy(inside / "b", outside / "b"));
+    EXPECT_EQ(handler.changeAssetKey(outside.wstring(), "me", 2, key), 2);
+    FreedMemory::secrets.clear();
+    EXPECT_EQ(FreedMemory::found, 0);
+}
+#endif
+
 // The host, as the key-not-found callback sees it.
 struct Host {
     static inline char const *key, *folder;

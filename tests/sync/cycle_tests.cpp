@@ -152,12 +152,11 @@ TEST_F(Cycle, PausesBetweenTheAttemptsAtALockedFile)
             throw std::runtime_error("Only this file fails");
         return true;
     };
-    std::time_t const before = now;
     Clock::sleep = [this](std::chrono::milliseconds time) { now += time.count() / 1000; };
     pair->scanSrcChanges();
     std::time_t const scanned = now;
     pair->syncChanges();
-    EXPECT_EQ(now - scanned, 16) << before;
+    EXPECT_EQ(now - scanned, 16);
     EXPECT_EQ(container("a"), "text");
     EXPECT_EQ(container("b"), std::nullopt);
 }
@@ -189,7 +188,6 @@ TEST_F(Cycle, KeepsBothVersionsOfTheSameSecond)
     std::string const suffix = "." + std::to_string(now) + ".daxel_conflict";
     Tree const plainSide = {{"a", "of the user"}, {"a" + suffix, "of the other device"}, {"b", "the same"}};
     EXPECT_EQ(plainTree(), plainSide);
-    EXPECT_EQ(readFile(outside / ("a.daxel" + suffix + ".daxel")).substr(0, 0), "");
     EXPECT_EQ(container("a"), "of the other device");
     EXPECT_EQ(container("a.daxel" + suffix), "of the user");
     auto const before = std::pair(plainTree(), encryptedTree());
@@ -221,12 +219,6 @@ TEST_F(Cycle, LeavesTheFilesAloneWhenOneVersionCantBeKept)
     cycle();
     EXPECT_EQ(plainTree().size() + encryptedTree().size(), 4u);
 }
-
-struct KindChange {
-    char const* what;
-    void (*change)(std::filesystem::path const& inside, std::filesystem::path const& outside);
-    Tree expected;
-};
 
 TEST_F(Cycle, FollowsFilesThatBecomeFoldersAndBack)
 {

@@ -111,16 +111,12 @@ TEST_F(Deletions, ForgetAllBelowAFolder)
     EXPECT_EQ(plain("docs/a"), "new");
 }
 
-struct MissingFolder {
-    char const* what;
-    void (*happen)(Deletions const& folders, fs::path const& root);
-};
-
 TEST_F(Deletions, NeedTheFolderToBeThere)
 {
     for (bool const isSource : {true, false}) {
-        for (bool const hasMountPoint : {false, true}) {
-            SCOPED_TRACE(testing::Message() << isSource << hasMountPoint);
+        // An empty mount point, and one where a program has made the folder that it missed.
+        for (std::string const mountPoint : {"", ".", "docs"}) {
+            SCOPED_TRACE(testing::Message() << isSource << mountPoint);
             savePlain("a", "text");
             savePlain("docs/b", "text");
             start();
@@ -128,14 +124,14 @@ TEST_F(Deletions, NeedTheFolderToBeThere)
             Tree const before = plainTree();
             fs::path const root = isSource ? inside : outside;
             fs::rename(root, top / "unmounted");
-            if (hasMountPoint)
-                fs::create_directory(root);
+            if (!mountPoint.empty())
+                fs::create_directories(root / mountPoint);
             scan();
             carryOver();
             EXPECT_FALSE(pair->ok);
             EXPECT_EQ(isSource ? encryptedTree() : plainTree(), before);
 
-            fs::remove(root);
+            fs::remove_all(root);
             fs::rename(top / "unmounted", root);
             start();
             cycle();
