@@ -660,6 +660,25 @@ TEST_F(ThreadedSave, HoldsEveryFile)
     }
 }
 
+// Their old entries come from the archive that other entries are copied from at the same time.
+TEST_F(ThreadedSave, KeepsTheEntriesOfFilesThatAreGone)
+{
+    Files old;
+    for (unsigned int i = 0; i < 600; ++i)
+        old["new/" + std::to_string(i)] = incompressible(i * 30);
+    makeArchive(old, itemOptions(ZU_METHOD_STORE));
+    for (auto const& [name, content] : old)
+        writeFile(folder / name, "changed");
+    context = newContext();
+    edited = open(context);
+    for (unsigned int i = 0; i < 600; i += 2)
+        ASSERT_TRUE(addFile(edited, context, ("new/" + std::to_string(i)).c_str(), adding()));
+    std::filesystem::remove_all(folder / "new");
+    edited->setArchiveFlags(edited->getArchiveFlags() | ZuArchiveFlag::threaded);
+    save(edited, context);
+    EXPECT_EQ(difference(readAll(newContext()), old), "");
+}
+
 TEST_F(ThreadedSave, CancelledAtAnyMomentLeavesAWholeArchive)
 {
     std::string const before = readFile(archive);

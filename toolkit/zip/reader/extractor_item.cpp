@@ -2,7 +2,6 @@
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/sub_stream.h"
 #include "zip/reader/data_sub_stream.h"
-#include "zip/reader/windowed_stream.h"
 #include "zip/reader/zip_extract_archive.h"
 
 #include <Brimcore/codecs/compress_stream.h>
@@ -121,13 +120,4 @@ ZuPtr<ZuStream> ZipExtractArchive::getArchiveStream(ZuArchiveContext* context, Z
     default:
         return {};
     }
-}
-
-ZuPtr<ZuStream> ZipExtractArchive::windowsOver(ZuStream* archive)
-{
-    if (archive != windowedArchive_) {
-        windows_ = inWindows(archive);
-        windowedArchive_ = archive;
-    }
-    return windows_;
 }

@@ -78,7 +78,6 @@ void ZipExtractArchive::closeStream()
     if (innerArchive_)
         innerArchive_->closeStream();
     innerArchive_ = nullptr;
-    windows_ = windowedArchive_ = nullptr;
     if (localHeaders_)
         localHeaders_->close();
     ExtractArchive::closeStream();

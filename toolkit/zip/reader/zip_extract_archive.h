@@ -46,8 +46,6 @@ public:
                                        unsigned int flags) override;
     // The archive's stream, at the record that which names (see ZuZipExtractArchive); empty when there is none.
     ZuPtr<ZuStream> getArchiveStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int which);
-    // For whoever copies small entries in the order of the tree: another way to read archive, this one's stream.
-    ZuPtr<ZuStream> windowsOver(ZuStream* archive);
 
     // extractor_verify.cpp
     unsigned long long extractVerify(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* source,
@@ -114,7 +112,5 @@ private:
     ZipCentralExtraData extraData_;
     ZuPtr<ZuCryptoMethod> centralMethod_;
     ZuPtr<LocalHeaderSource> localHeaders_;
-    ZuPtr<ZuStream> windowedArchive_;
-    ZuPtr<ZuStream> windows_;
     bool holdsTimestamps_ = false;
 };

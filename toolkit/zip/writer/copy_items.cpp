@@ -1,5 +1,6 @@
 #include "codecs/zip_cipher/cipher_stream.h"
 #include "foundation/files/copy_file_range.h"
+#include "zip/reader/windowed_stream.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
@@ -249,6 +250,15 @@ void ZipCreateArchive::copyAltStream(ZuArchiveContext* context, ZuExtractArchive
     });
 }
 
+ZuPtr<ZuStream> ZipCreateArchive::windowsOver(ZuStream* archive)
+{
+    if (archive != copiedArchive_) {
+        copyWindows_ = inWindows(archive);
+        copiedArchive_ = archive;
+    }
+    return copyWindows_;
+}
+
 void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                                  ZipCreateItemData& data)
 {
@@ -263,7 +273,7 @@ void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourc
             item.delExtraField(ZipExtraField::signature);
     }
     ZuPtr<ZuStream> const archive = source->extractStream(data.context, nullptr, rawData);
-    ZuPtr<ZuStream> const entries = interfaceOf<ZipExtractArchive>(source)->windowsOver(archive);
+    ZuPtr<ZuStream> const entries = windowsOver(archive);
     std::optional<OldHeader> header;
     std::span<unsigned char const> localFields;
     if (!(wanted & noLocalFields))

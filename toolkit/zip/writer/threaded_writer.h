@@ -1,6 +1,6 @@
 // Writes a ZIP archive from several threads. Whoever adds an item compresses it into a buffer. Finished items are
 // written in the order in which they come, by whichever thread finds the output free. Entries of other archives are
-// copied straight to the output by the thread that adds them, as nobody else may read from their archive.
+// copied straight to the output by the thread that adds them, one at a time.
 
 #pragma once
 
@@ -18,6 +18,8 @@ public:
 
     void initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream, ZuArchiveOptions* options,
                     unsigned int flags) override;
+    ZuArchiveItem* addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                                   ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
     // Data that arrive bit by bit can't be written beside others: nothing is added.
     ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                   ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) override;
@@ -49,6 +51,8 @@ private:
     // The first failure stays.
     void fail(unsigned int status);
 
+    // Held by whoever copies an entry: all may come from one archive, which has one place to read at.
+    std::mutex copyMutex_;
     std::recursive_mutex sharedMutex_;
     // Held by whoever writes to the output.
     std::mutex outputMutex_;

@@ -154,6 +154,8 @@ private:
     void setupEntryKey(ZuCryptoMethod& method, ZipCreateItemData& data);
 
     // copy_items.cpp
+    // Another way to read the archive that entries are copied from, for small ones in the order of the tree.
+    ZuPtr<ZuStream> windowsOver(ZuStream* archive);
     void writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                    ZipCreateItemData& data);
     void copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
@@ -183,6 +185,8 @@ private:
     // While it is set, every item is encrypted with it.
     ZuPtr<ZuCryptoMethod> centralMethod_;
     ZipCentralExtraData centralExtraData_;
+    ZuPtr<ZuStream> copiedArchive_;
+    ZuPtr<ZuStream> copyWindows_;
     ZuPtr<CompressStream> cachedCompressStream_;
     ZuPtr<ZuStream> cachedBuffer_;
     // Of the item whose data the caller writes.
