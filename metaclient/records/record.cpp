@@ -36,7 +36,7 @@ bool DaxelMetadata::post()
     DCSR request;
     std::string const path = isSID(*this) ? addressOfSID(idstr(), request) : std::string(stem()) + "/";
     request.post(path, toJSON(true));
-    bool const loaded = fromJSONValue(request.takeAnswer());
+    bool const loaded = loadAnswer(request.takeAnswer());
     originator = request.httpCode == 201;
 
     if (AssetRequest const* const assetRequest = dynamic_cast<AssetRequest*>(this))
@@ -53,7 +53,7 @@ bool DaxelMetadata::put()
     request.put(path, toJSON(true));
     if (!isSID(*this))
         countOwnChange();
-    return fromJSONValue(request.takeAnswer());
+    return loadAnswer(request.takeAnswer());
 }
 
 bool DaxelMetadata::del()
@@ -66,10 +66,8 @@ bool DaxelMetadata::del()
 
 bool DaxelMetadata::sync()
 {
-    if (remoteDirty && (idstr().empty() ? post() : put())) {
-        remoteDirty = false;
+    if (remoteDirty && (idstr().empty() ? post() : put()))
         localDirty = true;
-    }
     return !remoteDirty;
 }
 
@@ -137,10 +135,7 @@ bool DaxelMetadata::fetch(std::string const& path, bool)
 {
     DCSR request;
     request.get(path);
-    if (!fromJSONValue(request.takeAnswer()))
-        return false;
-    remoteDirty = false;
-    return true;
+    return loadAnswer(request.takeAnswer());
 }
 
 bool DaxelMetadata::getNoSSL()
@@ -153,7 +148,12 @@ bool DaxelMetadata::findOne(std::string const& query)
     DCSR request;
     request.get(std::string(stem()) + "/" + query);
     Json::Value const answer = request.takeAnswer();
-    if (!answer.isArray() || answer.empty() || !fromJSONValue(answer[0]))
+    return answer.isArray() && !answer.empty() && loadAnswer(answer[0]);
+}
+
+bool DaxelMetadata::loadAnswer(Json::Value const& answer)
+{
+    if (!fromJSONValue(answer))
         return false;
     remoteDirty = false;
     return true;

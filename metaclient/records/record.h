@@ -65,6 +65,10 @@ protected:
     DaxelMetadata& operator=(DaxelMetadata const&) = default;
 
     std::string sign(Json::Value const& record);
+
+private:
+    // What the service has needs no upload. It would be signed for that, and pass for the user's own.
+    bool loadAnswer(Json::Value const& answer);
 };
 
 // Ids begin at 1.

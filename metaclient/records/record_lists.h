@@ -95,7 +95,10 @@ void refreshList(boost::shared_ptr<RecordList<T>> list)
     boost::shared_ptr<RecordList<T>> const fetched = queryClass<T>(T().stem());
     for (boost::shared_ptr<T> const& record : *fetched) {
         if (boost::shared_ptr<T> const old = known.record(record->geturn())) {
-            old->copyUpdate(*record);
+            // A change that waits for its upload stays. The service judges it then: withdrawn access must not come back
+            // because another record was in the way.
+            if (old->id == 0 || !old->remoteDirty)
+                old->copyUpdate(*record);
             old->mark = true;
         } else {
             record->mark = true;

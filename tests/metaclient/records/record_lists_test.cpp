@@ -28,28 +28,30 @@ TEST_F(RecordLists, TakeOverWhatTheServiceHas)
 {
     auto const same = key("same", 1), edited = key("edited", 2), gone = key("gone", 3), unsent = key("unsent", 0);
     auto const earlierTwin = key("twin", 4), laterTwin = key("twin", 5);
+    auto const taken = key("taken", 6);
     myKeys->push_back(nullptr);
     edited->changed();
     edited->keymaterial = "mine";
     same->revision = laterTwin->revision = 0;
     answer("assetkey", 200, R"([
         {"id": 1, "record": {"asset": "same"}}, {"id": 2, "record": {"asset": "edited", "keymaterial": "theirs"}},
-        {"id": 5, "record": {"asset": "twin"}}, {"id": 8, "record": {"asset": "new"}},
-        {"id": 9, "record": {"asset": "foreign"}}, "no record"])");
+        {"id": 5, "record": {"asset": "twin"}}, {"id": 6, "record": {"asset": "taken", "keymaterial": "theirs"}},
+        {"id": 8, "record": {"asset": "new"}}, {"id": 9, "record": {"asset": "foreign"}}, "no record"])");
 
     RecordList<Asset> assets;
-    for (char const* const urn : {"same", "edited", "gone", "unsent", "twin", "new"}) {
+    for (char const* const urn : {"same", "edited", "gone", "unsent", "twin", "taken", "new"}) {
         assets.push_back(boost::make_shared<Asset>());
         assets.back()->urn = urn;
     }
     refreshListA(myKeys, URNMap<Asset>(boost::make_shared<RecordList<Asset>>(assets), false));
-    EXPECT_THAT(idsOf(myKeys), testing::ElementsAre(1, 2, 3, 0, 4, 5, 8, 9));
+    EXPECT_THAT(idsOf(myKeys), testing::ElementsAre(1, 2, 3, 0, 4, 5, 6, 8, 9));
     removeUnmarked(*myKeys);
-    EXPECT_THAT(idsOf(myKeys), testing::ElementsAre(1, 2, 0, 5, 8));
+    EXPECT_THAT(idsOf(myKeys), testing::ElementsAre(1, 2, 0, 5, 6, 8));
     EXPECT_FALSE(same->localDirty) << "it has not changed";
-    EXPECT_EQ(edited->keymaterial, "theirs");
-    EXPECT_FALSE(edited->remoteDirty);
-    EXPECT_EQ((*myKeys)[1], edited) << "scripts hold the record";
+    EXPECT_EQ(edited->keymaterial, "mine");
+    EXPECT_TRUE(edited->remoteDirty);
+    EXPECT_EQ(taken->keymaterial, "theirs");
+    EXPECT_EQ((*myKeys)[4], taken) << "scripts hold the record";
 }
 
 TEST_F(RecordLists, KeepTheirRecordsWhenTheAnswerIsNoList)

@@ -98,6 +98,19 @@ TEST_F(Records, RefuseWhatIsNoRecord)
 
 using ServiceRecords = ServiceTest;
 
+// With the next upload the client would sign whatever the service has put there.
+TEST_F(ServiceRecords, AreNotSignedAsTheServiceChangesThem)
+{
+    createAccount("owner@example.org", "Owner", "secret", "");
+    AssetRight right;
+    right.id = 1;
+    right.access = "deny";
+    answer("assetright/1/", 200, R"({"id":1,"record":{"access":"allow"},"signature":"","remoteDirty":true})");
+    EXPECT_TRUE(right.put());
+    right.toJSON(false);
+    EXPECT_EQ(right.signature, "");
+}
+
 // The service knows the members of each class and refuses any other.
 TEST_F(ServiceRecords, OfKindsThatNoSyncUploadsAreTakenToo)
 {

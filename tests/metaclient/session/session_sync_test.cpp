@@ -3,6 +3,7 @@
 #include "account/account_changes.h"
 #include "account/login.h"
 #include "session_fixture.h"
+#include "sharing/access_requests.h"
 #include "sharing/asset_keys.h"
 
 namespace DaxelMeta {
@@ -78,6 +79,25 @@ TEST_F(SessionSync, BringsANewPasswordThroughAConflict)
     mdClearAll();
     forgetPrivateKey();
     EXPECT_TRUE(login("owner@example.org", "newest"));
+}
+
+// Another device has made the same asset meanwhile, which stops the upload before it comes to the right.
+TEST_F(SessionSync, WithdrawsAccessWhateverHappensToOtherRecords)
+{
+    auto const right = boost::make_shared<AssetRight>();
+    right->asset = findOrAddAsset("Docs", "dropbox", "c1")->urn;
+    right->owner = right->participant = myPID->urn;
+    right->access = "allow";
+    myRights->push_back(right);
+    sync(true);
+    boost::shared_ptr<AssetRight> argument = right;
+    changeAccess(argument, "deny");
+    findOrAddAsset("Photos", "dropbox", "c2");
+    answer("asset/", 409, R"({"reason":"Revision"})");
+    sync(true);
+    EXPECT_EQ(right->access, "deny");
+    sync(false);
+    EXPECT_EQ(AssetRight::queryAll()->front()->access, "deny");
 }
 
 TEST_F(SessionSync, UploadsListsForConfirmedAddressesOnly)
