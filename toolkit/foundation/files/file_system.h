@@ -52,6 +52,8 @@ public:
     bool getUserDirectoryA(ZuBuffer& out, unsigned int flags);
     // The 32 bytes that another system's file manager keeps for a file. Option 1 doesn't follow a link.
     bool getMacCmnFinderData(wchar_t const* path, unsigned char* data, unsigned int size, unsigned int options);
+    // Of an open file, which needn't be looked up.
+    bool getMacCmnFinderData(int descriptor, unsigned char* data, unsigned int size);
     bool setMacCmnFinderData(wchar_t const* path, unsigned char const* data, unsigned int size, unsigned int options);
 
 private:

@@ -26,6 +26,12 @@ bool FileSystem::getMacCmnFinderData(wchar_t const* path, unsigned char* data, u
     return get(name.c_str(), attributeName, data, attributeSize) == attributeSize;
 }
 
+bool FileSystem::getMacCmnFinderData(int descriptor, unsigned char* data, unsigned int size)
+{
+    requireRoom(data, size);
+    return ::fgetxattr(descriptor, attributeName, data, attributeSize) == attributeSize;
+}
+
 bool FileSystem::setMacCmnFinderData(wchar_t const* path, unsigned char const* data, unsigned int size,
                                      unsigned int options)
 {

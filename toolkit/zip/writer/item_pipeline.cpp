@@ -1,5 +1,6 @@
 #include "archive/tree/archive_folder_item.h"
 #include "archive/writer/stored_name.h"
+#include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 #include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
@@ -17,11 +18,14 @@ bool isTreeOnly(ZipArchiveItem* source, ZuStat const* stat, ZuItemOptions* optio
     return bare || !(options->getOptionFlags() & ZuItemOption::storeFolders);
 }
 
-void addFinderInformation(ZipArchiveItem* item, wchar_t const* path)
+void addFinderInformation(ZipArchiveItem* item, wchar_t const* path, ZuStream* source)
 {
     std::array<unsigned char, 34> field;
-    storeLittleEndian<std::uint16_t>(field.data(), 1);
-    if (g_pFileSystem->getMacCmnFinderData(path, field.data() + 2, field.size() - 2, 0))
+    unsigned char* const data = storeLittleEndian<std::uint16_t>(field.data(), 1);
+    unsigned int const size = field.size() - 2;
+    auto* const file = interfaceOf<FileStream>(source);
+    if (file ? g_pFileSystem->getMacCmnFinderData(file->getDescriptor(), data, size)
+             : g_pFileSystem->getMacCmnFinderData(path, data, size, 0))
         item->addExtraField(ZipExtraField::finder, field.data(), field.size());
 }
 
@@ -181,7 +185,7 @@ ZuArchiveItem* ZipCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& st
         if (!data->item)
             throw ZuException(ZuStatus::wrongState);
         if (path)
-            addFinderInformation(data->item, path);
+            addFinderInformation(data->item, path, source);
         bool const hasData = source && (data->item->getFlags() & ZuItemFlag::file);
         saveItem(hasData ? getCompressMethod(stat, options) : ZuCompressMethod(), source, options, *data);
     });
