@@ -71,10 +71,21 @@ void appendUtf8(std::string& text, wchar_t character)
     }
 }
 
+// Takes the plain ASCII off the front, which is all there is of most names: one by one its characters would take longer
+// than whatever is done with the name.
+template <class To, class From>
+To takeAscii(From& text)
+{
+    auto const isAscii = [](auto character) { return character >= 0 && character < 0x80; };
+    auto const end = std::ranges::find_if_not(text, isAscii);
+    To plain(text.begin(), end);
+    text.remove_prefix(plain.size());
+    return plain;
+}
+
 std::optional<std::wstring> wideFromUtf8(std::string_view text)
 {
-    std::wstring wide;
-    wide.reserve(text.size());
+    auto wide = takeAscii<std::wstring>(text);
     while (!text.empty()) {
         auto const character = takeUtf8(text);
         if (!character)
@@ -86,8 +97,7 @@ std::optional<std::wstring> wideFromUtf8(std::string_view text)
 
 std::string utf8FromWide(std::wstring_view text)
 {
-    std::string narrow;
-    narrow.reserve(text.size());
+    auto narrow = takeAscii<std::string>(text);
     for (wchar_t const character : text)
         appendUtf8(narrow, hasUtf8(character) ? character : L'?');
     return narrow;
@@ -127,8 +137,7 @@ typename Text::value_type const* store(ZuBuffer& out, Text const& text)
 
 std::wstring wideFromNative(std::string_view text)
 {
-    std::wstring wide;
-    wide.reserve(text.size());
+    auto wide = takeAscii<std::wstring>(text);
     while (!text.empty()) {
         if (auto const character = takeUtf8(text)) {
             wide += *character;
@@ -142,8 +151,7 @@ std::wstring wideFromNative(std::string_view text)
 
 std::string nativeFromWide(std::wstring_view text)
 {
-    std::string narrow;
-    narrow.reserve(text.size());
+    auto narrow = takeAscii<std::string>(text);
     for (wchar_t const character : text) {
         if (isEscapedByte(character))
             narrow += static_cast<char>(character - escapedByte);
