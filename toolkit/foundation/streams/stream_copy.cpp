@@ -16,7 +16,8 @@ void zuStreamCopyTo(ZuStream* source, ZuStream* target, unsigned long long size,
         throw ZuException(ZuStatus::invalidArgument);
     unsigned long long total = 0;
     unsigned long long written = 0;
-    std::array<char, 32768> piece;
+    // So large that a file hands them over without a buffer of its own.
+    std::array<char, 65536> piece;
     while (total < size) {
         unsigned int const count = source->read(piece.data(), std::min<unsigned long long>(size - total, piece.size()));
         if (count == 0)

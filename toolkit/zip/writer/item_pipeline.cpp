@@ -29,15 +29,6 @@ void addFinderInformation(ZipArchiveItem* item, wchar_t const* path, ZuStream* s
         item->addExtraField(ZipExtraField::finder, field.data(), field.size());
 }
 
-// In pieces so large that a file hands them over without a buffer of its own: small files are read faster than that is
-// made.
-void copyWhole(ZuStream* source, ZuStream* target)
-{
-    std::array<unsigned char, 0x10000> piece;
-    while (unsigned int const count = source->read(piece.data(), piece.size()))
-        target->write(piece.data(), count);
-}
-
 } // namespace
 
 ZipCreateArchive::~ZipCreateArchive()
@@ -227,7 +218,7 @@ void ZipCreateArchive::saveItem(ZuCompressMethod method, ZuStream* source, ZuIte
             [&](ZuStream* target) {
                 if (!std::exchange(first, false))
                     source->seek(0, ZU_SEEK_BEGIN);
-                copyWhole(source, target);
+                source->copyTo(target, zuCopyAll, nullptr, nullptr);
             },
             options, data);
     }
