@@ -46,7 +46,8 @@ public:
     // Copies.
     bool copyEncrypt(boost::filesystem::path const& source, boost::filesystem::path const& destination);
     bool copyDecrypt(boost::filesystem::path const& source, boost::filesystem::path const& destination);
-    // Takes a plain file that strayed into the outside folder to its place in the inside folder.
+    // Takes a plain file that strayed into the outside folder to its place in the inside folder. A container that only
+    // looks like one gets its extension back.
     void moveInside(boost::filesystem::path const& source);
     // Empty when there are no random bytes to be had.
     static void genArchivePassword(std::string& password);

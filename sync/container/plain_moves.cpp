@@ -32,6 +32,12 @@ void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
     std::wstring target = source.wstring();
     if (!liesIn(outsideFolder, target) || liesIn(insideFolder, target))
         return;
+    // Somebody has taken a container's extension away. As a plain file it would replace what it holds.
+    if (!getPasswordFromMeta(source).assets.empty()) {
+        bool const isNameTaken(ItemVersion::at(addExtension(target)));
+        moveWithoutReplacing(source, addExtension(isNameTaken ? target + conflictSuffix() : target));
+        return;
+    }
     target.replace(0, outsideFolder.size(), insideFolder);
     ItemVersion const stray = ItemVersion::at(source.native()), plain = ItemVersion::at(target);
     if (isNewer(plain, stray))

@@ -46,7 +46,7 @@ public:
             SyncObject const& change = entry.second;
             auto const state = tree1_.states.find(change.fullPath);
             bool const isKnown = state != tree1_.states.end() && !recordsFolder(state->second);
-            if (!change.deletion && !change.isFolder && !isKnown)
+            if (!change.deletion && !change.isFolder && !isKnown && !tree1_.isStray(change))
                 goOnAfterFailure(
                     [&] { pair_.putRenameHashAdd(true, pair_.generateFileHash(change.fullPath), change.fullPath); });
         }

@@ -134,7 +134,8 @@ void readStateLine(std::string_view line, std::wstring_view folder, StateList& l
     if (fields.size() != 3 || !timeFromText(fields[1]))
         return;
     std::wstring path = wideFromNative(fields[0]);
-    bool const leadsOut = (path + L'/').find(L"/../") != path.npos;
+    // The folder itself may have been given as "../plain".
+    bool const leadsOut = (path + L'/').find(L"/../", folder.size()) != path.npos;
     if (liesIn(folder, path) && path.size() > folder.size() && !leadsOut)
         list[std::move(path)] = {wideFromNative(fields[1]), wideFromNative(fields[2])};
 }

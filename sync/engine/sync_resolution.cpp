@@ -111,6 +111,12 @@ private:
             return true;
         pair_.carryParents(from, change.fullPath, to);
         std::optional<CopyOrigin> const origin = pair_.doCopy(change.fullPath, target, copyTries);
+        if (!origin && from.isStray(change) && !ItemVersion::at(change.fullPath)) {
+            // It has moved. The container of its name may have been deleted in favour of it, and mustn't be missed.
+            pair_.delState(from.states, from.pathFor(from.changeKey(change.fullPath, false), false), false);
+            pair_.delState(to.states, target, false);
+            return true;
+        }
         if (!origin)
             return !pair_.mayReplace(target); // saved by somebody during the copy
         pair_.recordCopy(from, change.fullPath, to, target, *origin);

@@ -15,6 +15,11 @@ std::wstring Tree::pathFor(std::wstring_view key, bool isFolder) const
     return path;
 }
 
+bool Tree::isStray(SyncObject const& change) const
+{
+    return isEncrypted && !change.isFolder && !change.fullPath.ends_with(containerExtension);
+}
+
 std::wstring Tree::changeKey(std::wstring_view path, bool isFolder) const
 {
     std::wstring key = keyBelow(folder, path, isFolder);

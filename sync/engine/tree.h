@@ -23,6 +23,9 @@ struct Tree {
 
     std::wstring pathFor(std::wstring_view key, bool isFolder) const;
 
+    // A plain file in the encrypted tree. The copy handler moves it to its place.
+    bool isStray(SyncObject const& change) const;
+
     // A key that ends in a slash for a folder: one that takes a deleted file's name is a second change.
     std::wstring changeKey(std::wstring_view path, bool isFolder) const;
 

@@ -1,8 +1,13 @@
 #include "container_fixture.h"
+#include "engine/sync_pair.h"
 #include "helpers/full_disk.h"
+
+#include <log4cplus/logger.h>
 
 #include <atomic>
 #include <cstring>
+#include <functional>
+#include <set>
 #include <thread>
 
 namespace Daxel {
@@ -253,6 +258,61 @@ TEST_F(ContainerTest, AStrayPlainFileGoesWhereItBelongs)
     save(outside / "seen.txt", "seen");
     EXPECT_FALSE(copy(outside / "seen.txt", temp / "x/seen.txt"));
     EXPECT_TRUE(fs::exists(outside / "seen.txt"));
+}
+
+// People try to open a container by taking its extension away, or unpack it on the spot. It may be the only copy by
+// then.
+TEST_F(ContainerTest, NothingIsLostWhenContainersAreHandledLikeFiles)
+{
+    fs::path const text = outside / "text", container = outside / "text.daxel", state = folder / "state";
+    struct {
+        char const* what;
+        std::function<void()> happens;
+        std::set<std::string> plainFiles;
+    } const cases[] = {
+        {"without its extension", [&] { fs::rename(container, text); }, {"text"}},
+        {"under another name", [&] { fs::rename(container, outside / "other"); }, {"other"}},
+        {"a copy without the extension",
+         [&] { fs::copy(container, text); },
+         {"text", "text.1700000000.daxel_conflict"}},
+        {"unpacked", [&] { fs::remove(container), save(text, "precious"); }, {"text"}},
+        {"unpacked, an older version",
+         [&] { fs::remove(container), save(text, "precious", 1'500'000'000); },
+         {"text", "text.1700000000.daxel_conflict"}},
+    };
+    Clock::sleep = [](auto) {};
+    for (auto const& row : cases) {
+        SCOPED_TRACE(row.what);
+        for (fs::path const& path : {inside, outside, state}) {
+            fs::remove_all(path);
+            fs::create_directory(path);
+        }
+        save(inside / "text", "precious");
+        SyncPair pair;
+        log4cplus::Logger::getRoot().removeAllAppenders();
+        auto* const copies = new CryptoSyncCopyHandler(handler);
+        pair.setSyncCopyHandler(copies);
+        pair.setStatePath(state.wstring());
+        pair.setSourceFolder(inside.wstring());
+        pair.setDestFolder(outside.wstring());
+        pair.setTempFolder(temp.wstring());
+        pair.initState();
+        pair.syncCycle();
+        ASSERT_TRUE(fs::exists(container));
+        row.happens();
+        for (int cycle = 0; cycle < 4; ++cycle)
+            pair.syncCycle();
+        std::set<std::string> plainFiles;
+        for (auto const& file : fs::directory_iterator(inside)) {
+            std::string const name = file.path().filename();
+            if (name == ".rid")
+                continue;
+            plainFiles.insert(name);
+            EXPECT_TRUE(readFile(file.path()) == "precious") << name;
+            EXPECT_TRUE(fs::exists(outside / (name + ".daxel"))) << name;
+        }
+        EXPECT_EQ(plainFiles, row.plainFiles);
+    }
 }
 
 // The two folders are on different disks, and somebody is still writing to the wrong one.

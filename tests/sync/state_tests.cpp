@@ -47,6 +47,13 @@ TEST(StateFile, GivesUpSingleLinesOnly)
     }
 }
 
+TEST(StateFile, MayBelongToAFolderGivenFromAnother)
+{
+    StateList list;
+    readStateLine("/other/../in/a\t5\t0", L"/other/../in", list);
+    EXPECT_EQ(list.size(), 1u);
+}
+
 class State : public SyncedFolders {};
 
 TEST_F(State, SurvivesARestart)
