@@ -1,6 +1,7 @@
 #include <Brimcore/foundation/date.h>
 
 #include <cassert>
+#include <chrono>
 #include <cstdlib>
 #include <string>
 
@@ -11,6 +12,15 @@ constexpr unsigned long long fileTimeOf1970 = 0x019DB1DED53E8000;
 constexpr unsigned long long fileTimePerSecond = 10'000'000;
 
 constexpr unsigned int firstDosDateTime = 0x00210000; // 1980-01-01 00:00:00
+
+// As timegm, months and days outside their range included, and several times as fast.
+long long secondsOfUtc(std::tm const& fields)
+{
+    using namespace std::chrono;
+    auto const month = year(fields.tm_year + 1900) / January + months(fields.tm_mon);
+    sys_days const day = sys_days(month / 1) + days(fields.tm_mday - 1);
+    return (day + hours(fields.tm_hour) + minutes(fields.tm_min) + seconds(fields.tm_sec)).time_since_epoch().count();
+}
 
 // mktime looks at the system's zone file each time, which takes longer than all else that is done to read an archive's
 // entry. Neighbours mostly have dates of the same hour, and clocks are changed at full quarters.
@@ -23,8 +33,7 @@ long long secondsOfLocalTime(std::tm& fields)
     };
     thread_local Quarter last;
 
-    std::tm copy = fields;
-    long long const asUtc = ::timegm(&copy);
+    long long const asUtc = secondsOfUtc(fields);
     char const* const variable = std::getenv("TZ");
     std::string_view const zone = variable ? variable : "";
     if (long long const start = asUtc / 900; start != last.start || zone != last.zone)
@@ -44,7 +53,7 @@ ZuDate::ZuDate(short year, short month, short day, short hour, short minute, sho
     fields.tm_hour = hour;
     fields.tm_min = minute;
     fields.tm_sec = second;
-    seconds_ = ::timegm(&fields);
+    seconds_ = secondsOfUtc(fields);
 }
 
 ZuDate::ZuDate(unsigned short dosDate, unsigned short dosTime)
