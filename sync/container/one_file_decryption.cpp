@@ -183,13 +183,16 @@ int extractEncryptedFile(std::wstring const& container, std::wstring const& file
         OpenArchive source(container.c_str(), ZU_ARCHIVE_ZIP);
         source.setPasswordListener(makeObject<OnlyThisPassword>(password));
         ZuArchiveItem* const item = source.encryptedFile();
+        // Writers don't encrypt an empty file. Everything else needs the key to be made, and isn't even unpacked
+        // without: it could fill the disk.
+        bool const isEncrypted = item->getFlags() & ZuItemFlag::encrypted;
+        if (!isEncrypted && item->getSize() != 0)
+            throw ZuException(ZuStatus::notAuthentic);
         ZuPtr<ZuStream> const target =
             zuCreateFileStream(file.c_str(), ZuFileAccess::write, 0, ZuFileDisposition::createNew);
-        unsigned long long const size = source.extract(item, target);
+        if (isEncrypted)
+            source.extract(item, target);
         target->close();
-        // Writers don't encrypt an empty file. Everything else needs the key to be made.
-        if (size != 0 && !(item->getFlags() & ZuItemFlag::encrypted))
-            throw ZuException(ZuStatus::notAuthentic);
         unsigned int const rights = item->getAttributes() >> 16 & ACCESSPERMS;
         zuCreateFileSystem()->setFileAttributes(file.c_str(), rights ? rights : DEFFILEMODE, 0);
     });

@@ -49,6 +49,7 @@ bool SyncPair::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
     if (!doCopy(container, decrypted.wstring(), 2)) {
         SYNCPAIR_DEBUG("isFileConflictCopy() Error copying to temp file for conflict check on %s",
                        nativeFromWide(container).c_str());
+        putNotification(L"ERROR", std::wstring(L"Could not copy ").append(lastComponent(container)));
         return false;
     }
     if (!haveEqualContents(plain, decrypted)) {

@@ -195,6 +195,15 @@ TEST_F(Cycle, KeepsBothVersionsOfTheSameSecond)
     EXPECT_EQ(before, std::pair(plainTree(), encryptedTree()));
 }
 
+TEST_F(Cycle, ReportsAVersionThatCantBeCompared)
+{
+    savePlain("a", "of the user");
+    saveContainer("a", "damaged");
+    handler->duringCopy = [](auto const&) { return false; };
+    cycle();
+    EXPECT_EQ(messages(), std::multiset<std::wstring>{L"Could not copy a.daxel"});
+}
+
 // Equal in all that a content hash covers.
 TEST_F(Cycle, ComparesLargeFilesToTheirEnd)
 {

@@ -3,6 +3,7 @@
 #include "container/one_file_zip.h"
 #include "container_fixture.h"
 #include "helpers/command.h"
+#include "helpers/full_disk.h"
 
 #include <Brimcore/foundation/exception.h>
 
@@ -197,6 +198,16 @@ TEST_F(OneFileZip, ContainersGiveNothingThatNeededNoKey)
         fs::remove(target);
         EXPECT_NE(extractEncryptedFile((folder / "x.zip").wstring(), target.wstring(), "secret"), 0) << row.what;
     }
+
+    // Unpacked first, a small archive could fill the disk.
+    runCommand("cd " + folder.path().native() + " && rm x.zip && truncate -s 1000000 zeros && zip -q x.zip zeros");
+    fs::remove(target);
+    {
+        FullDisk const full(1000);
+        EXPECT_EQ(extractEncryptedFile((folder / "x.zip").wstring(), target.wstring(), "secret"),
+                  static_cast<int>(ZuStatus::notAuthentic));
+    }
+    EXPECT_FALSE(fs::exists(target));
     runCommand("cd " + folder.path().native() + " && rm x.zip && 7z a -psecret -mem=AES256 x.zip report.txt");
     fs::remove(target);
     EXPECT_EQ(extractEncryptedFile((folder / "x.zip").wstring(), target.wstring(), "secret"), 0);
