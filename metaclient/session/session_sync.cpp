@@ -11,12 +11,21 @@ namespace DaxelMeta {
 
 namespace {
 
+// A User that a script has edited would take its old sproxy along and undo a password change of another device. That
+// leads to a refresh, which tells the user.
+bool wouldUndoPasswordChange()
+{
+    User current;
+    current.id = myUser->id;
+    return myUser->remoteDirty && current.id != 0 && current.get() && current.sproxy != myUser->sproxy;
+}
+
 // Applies the sproxy of a new password to the User as the service has it by now. Until it has arrived there, newSproxy
 // stays for the next sync, and sproxy as the service has it: log-in tells by it whether the password was changed.
 bool uploadUser()
 {
     if (myUser->newSproxy.empty())
-        return myUser->sync();
+        return wouldUndoPasswordChange() || myUser->sync();
     myUser->id = myPID->id; // of a new account, whose PID may have got through only now
     if (!myUser->get())
         return myUser->sync();

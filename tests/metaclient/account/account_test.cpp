@@ -1,6 +1,7 @@
 #include "account/account_changes.h"
 #include "account/login.h"
 #include "crypto/password_cipher.h"
+#include "session/dataset.h"
 #include "session/session_sync.h"
 #include "session_fixture.h"
 #include "sharing/asset_keys.h"
@@ -68,6 +69,25 @@ TEST_F(AccountTest, KeepsItsPasswordWhenTheServiceKeepsTheSID)
     EXPECT_THROW(changePassword("old", "new"), DaxelException);
     forgetSession();
     EXPECT_TRUE(login(email, "old"));
+}
+
+TEST_F(AccountTest, KeepsItsNewPasswordWhenAnotherDeviceChangesTheUser)
+{
+    createAccount(email, "Owner", "old", "");
+    sync(true);
+    Dataset otherDevice;
+    otherDevice.freeze();
+    login(email, "old");
+    changePassword("old", "new");
+    otherDevice.use();
+    for (bool const pending : {true, false}) {
+        myUser->email_pending = pending;
+        myUser->changed();
+    }
+    sync(false);
+    EXPECT_TRUE(postSyncDidPasswordChange());
+    forgetSession();
+    EXPECT_TRUE(login(email, "new"));
 }
 
 // Scripts can log in step by step, too.
