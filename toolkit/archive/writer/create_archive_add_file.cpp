@@ -51,10 +51,12 @@ unsigned int CreateArchive::openSpecialFile(Source& source, wchar_t const* path,
 unsigned int CreateArchive::openRegularFile(Source& source, wchar_t const* path, unsigned short optionFlags)
 {
     unsigned int status = 0;
-    source.stream =
-        FileStream::create(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting, &status, nullptr, 0);
-    if (auto* const extra = interfaceOf<ZuExtraStat>(static_cast<ZuStream*>(source.stream)))
-        extra->getExtraStat(nullptr, &source.info);
+    if (ZuPtr<FileStream> const file =
+            FileStream::create(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting, &status, nullptr, 0)) {
+        file->getExtraStat(nullptr, &source.info);
+        file->endAtKnownSize();
+        source.stream = file;
+    }
     // An archive in a folder that it takes in would go on swallowing its own end.
     if (isOutput(source.info))
         source.stream = nullptr;

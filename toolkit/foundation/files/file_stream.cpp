@@ -135,8 +135,10 @@ unsigned int FileStream::open(ZuStat const* stat)
     close();
     flags_ &= ~ZuFileFlag::borrowed;
     unsigned int const openFlags = flags_ & ZuFileFlag::noFollow ? 1 : 0;
+    if (!stat)
+        return g_pFileSystem->openRegularFile(descriptor_, name_, access_, disposition_, openFlags);
     unsigned int const status = g_pFileSystem->openFile(&file_, name_, access_, share_, disposition_, openFlags, stat);
-    if (status == 0 && stat && isSpecialMode(stat->getMode()))
+    if (status == 0 && isSpecialMode(stat->getMode()))
         flags_ |= ZuFileFlag::notRegular;
     if (file_)
         descriptor_ = ::fileno(file_);
@@ -165,7 +167,7 @@ void FileStream::failWriting(int error)
 void FileStream::checkKind()
 {
     if (!isKindKnown_ && !isSpecial() && ::lseek(descriptor_, 0, SEEK_CUR) < 0)
-        flags_ |= ZuFileFlag::notRegular;
+        handToStdio();
     isKindKnown_ = true;
 }
 
@@ -183,7 +185,7 @@ unsigned int FileStream::read(void* buffer, unsigned int size)
             return count;
         if (errno != ESPIPE)
             throwSystemError(name_, errno);
-        flags_ |= ZuFileFlag::notRegular;
+        handToStdio();
     }
     return readSpecial(buffer, size);
 }
@@ -220,11 +222,21 @@ unsigned int FileStream::readBlocks(char* to, unsigned int size)
         if (isLarge) {
             done += count;
             position_ += count;
+            atEnd_ |= endsAtKnownSize_ && position_ == knownSize_;
         } else {
             blockSize_ = count;
         }
     }
     return done;
+}
+
+void FileStream::handToStdio()
+{
+    flags_ |= ZuFileFlag::notRegular;
+    if (!file_)
+        file_ = ::fdopen(descriptor_, FileSystem::stdioMode(access_));
+    if (!file_)
+        throw ZuException(ZuStatus::outOfMemory);
 }
 
 unsigned int FileStream::readSpecial(void* buffer, unsigned int size)
@@ -441,6 +453,7 @@ unsigned int FileStream::getExtraStat(ZuStat* stat, Info* info)
     struct stat status;
     if (!name_.empty() && (stat || info) && ::fstat(descriptor_, &status) == 0) {
         // Bytes that still wait to be written count, too.
+        knownSize_ = status.st_size;
         if (isChanged_ && !isSpecial())
             status.st_size = std::max<unsigned long long>(status.st_size, blockStart_ + blockSize_);
         if (stat)

@@ -30,6 +30,9 @@ public:
     // For whoever copies between files without taking the bytes through memory; -1 while closed.
     int getDescriptor() const { return descriptor_; }
 
+    // For whoever reads the whole file: when it has come exactly as far as getStat last said, nobody asks for more.
+    void endAtKnownSize() { endsAtKnownSize_ = true; }
+
     unsigned int read(void* buffer, unsigned int size) override;
     unsigned int write(void const* buffer, unsigned int size) override;
     void flush() override;
@@ -54,6 +57,7 @@ private:
     bool isSpecial() const { return (flags_ & ZuFileFlag::notRegular) != 0; }
     // A path doesn't tell what it leads to: the first write or move finds out.
     void checkKind();
+    void handToStdio();
     unsigned int readSpecial(void* buffer, unsigned int size);
     void writeSpecial(void const* buffer, unsigned int size);
 
@@ -75,6 +79,8 @@ private:
     unsigned short flags_;
     bool isKindKnown_ = false;
     bool atEnd_ = false;
+    bool endsAtKnownSize_ = false;
+    unsigned long long knownSize_ = 0;
     unsigned long long position_ = 0;
 
     // A part of a regular file, read ahead or still to be written: moving about in it asks the system nothing.

@@ -41,6 +41,11 @@ public:
     unsigned int openFile(std::FILE** file, wchar_t const* path, unsigned int access, unsigned int share,
                           unsigned int disposition, unsigned int flags, ZuStat const* stat);
     int closeFile(std::FILE* file);
+    // The same for what no stat says to be special, without stdio.
+    unsigned int openRegularFile(int& descriptor, wchar_t const* path, unsigned int access, unsigned int disposition,
+                                 unsigned int flags);
+    // How stdio names the access to a file that is open already.
+    static char const* stdioMode(unsigned int access);
     // The same as above for a file that is open, which needn't be looked up; the path only tells what failed. Without a
     // descriptor the path counts.
     void setFileStat(int descriptor, std::string const& path, ZuStat const& stat, unsigned int options);

@@ -15,39 +15,52 @@
 
 namespace {
 
+// No file has one here.
+bool isResourceFork(std::string_view path)
+{
+    return path.ends_with("/..namedfork/rsrc");
+}
+
 bool expectsFile(unsigned int disposition)
 {
     return disposition == ZuFileDisposition::openExisting || disposition == ZuFileDisposition::truncateExisting;
 }
 
-unsigned int openRegular(std::FILE** file, std::string const& path, unsigned int access, unsigned int disposition,
+unsigned int openRegular(int& descriptor, std::string const& path, unsigned int access, unsigned int disposition,
                          unsigned int flags)
 {
     constexpr unsigned int noFollow = 1;
-    struct Form {
-        int flags;
-        char const* stdioMode;
-    };
-    constexpr Form reading{O_RDONLY, "r"}, writing{O_WRONLY, "w"}, both{O_RDWR, "w+"};
     // However the file is opened now, its owner will want to read and change it later.
     constexpr mode_t newFileMode = 0600;
-    Form const& form = access == ZuFileAccess::write ? writing : access == ZuFileAccess::readWrite ? both : reading;
-    int openFlags = form.flags | O_CLOEXEC;
+    int const direction = access == ZuFileAccess::write       ? O_WRONLY
+                          : access == ZuFileAccess::readWrite ? O_RDWR
+                                                              : O_RDONLY;
+    int openFlags = direction | O_CLOEXEC;
     if (!expectsFile(disposition))
         openFlags |= O_CREAT;
     if (disposition == ZuFileDisposition::createNew)
         openFlags |= O_EXCL;
     bool const empties =
         disposition == ZuFileDisposition::createAlways || disposition == ZuFileDisposition::truncateExisting;
-    if (empties && form.flags != O_RDONLY)
+    if (empties && direction != O_RDONLY)
         openFlags |= O_TRUNC;
     if (flags & noFollow)
         openFlags |= O_NOFOLLOW;
 
-    Descriptor descriptor(::open(path.c_str(), openFlags, newFileMode));
-    if (!descriptor)
-        return errno == EINVAL ? ZuStatus::notSupported : statusOfSystemError(errno);
-    *file = descriptor.releaseToStdio(form.stdioMode);
+    descriptor = ::open(path.c_str(), openFlags, newFileMode);
+    if (descriptor >= 0)
+        return 0;
+    return errno == EINVAL ? ZuStatus::notSupported : statusOfSystemError(errno);
+}
+
+unsigned int openRegular(std::FILE** file, std::string const& path, unsigned int access, unsigned int disposition,
+                         unsigned int flags)
+{
+    int number = -1;
+    if (unsigned int const status = openRegular(number, path, access, disposition, flags))
+        return status;
+    Descriptor descriptor(number);
+    *file = descriptor.releaseToStdio(FileSystem::stdioMode(access));
     return *file ? 0 : statusOfSystemError(errno);
 }
 
@@ -94,8 +107,7 @@ unsigned int connectSocket(std::FILE** file, std::string const& path, unsigned i
     }
     ::setsockopt(socket.number(), SOL_SOCKET, SO_SNDTIMEO, &unlimited, sizeof unlimited);
 
-    char const* const mode = access == ZuFileAccess::readWrite ? "r+" : access == ZuFileAccess::write ? "w" : "r";
-    *file = socket.releaseToStdio(mode);
+    *file = socket.releaseToStdio(FileSystem::stdioMode(access));
     if (!*file)
         return ZuStatus::outOfMemory;
     // Bytes read ahead would stand in the way of an answer.
@@ -162,11 +174,23 @@ unsigned int createNode(std::string const& path, ZuStat const& stat, unsigned in
 
 } // namespace
 
+unsigned int FileSystem::openRegularFile(int& descriptor, wchar_t const* path, unsigned int access,
+                                         unsigned int disposition, unsigned int flags)
+{
+    std::string const name = nativePath(path);
+    return isResourceFork(name) ? ZuStatus::fileNotFound : openRegular(descriptor, name, access, disposition, flags);
+}
+
+char const* FileSystem::stdioMode(unsigned int access)
+{
+    return access == ZuFileAccess::write ? "w" : access == ZuFileAccess::readWrite ? "w+" : "r";
+}
+
 unsigned int FileSystem::openFile(std::FILE** file, wchar_t const* path, unsigned int access, unsigned int,
                                   unsigned int disposition, unsigned int flags, ZuStat const* stat)
 {
     std::string const name = nativePath(path);
-    if (name.ends_with("/..namedfork/rsrc"))
+    if (isResourceFork(name))
         return ZuStatus::fileNotFound;
     unsigned int const mode = stat ? stat->getMode() : 0;
     bool const create = !expectsFile(disposition);
