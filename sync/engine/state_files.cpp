@@ -179,6 +179,8 @@ bool SyncPair::isStateMissing()
 
 void SyncPair::loadStateFromDisk()
 {
+    srcStateList.clear();
+    destStateList.clear();
     loadStateFromDisk(stateFile0, sourceTree());
     loadStateFromDisk(stateFile1, destTree());
     replaySteps();
@@ -196,6 +198,8 @@ void SyncPair::replaySteps()
     for (auto const& [from, to, isCertain] : StepJournal::read(stepJournalFile())) {
         Tree const tree = isSrcFolder(from) ? sourceTree() : destTree();
         Tree const other = isSrcFolder(from) ? destTree() : sourceTree();
+        if (!liesIn(tree.folder, from)) // the pair has had another folder
+            continue;
         auto const counterpart = [&](std::wstring const& path, bool isFolder) {
             return other.pathFor(keyBelow(tree.folder, path, isFolder), isFolder);
         };
@@ -208,12 +212,12 @@ void SyncPair::replaySteps()
             continue;
         if (!isCertain && ItemVersion::at(from))
             continue;
-        if (to.empty()) {
-            delState(tree.states, from, isFolder);
-            delState(other.states, counterpart(from, isFolder), isFolder);
-        } else {
+        if (liesIn(tree.folder, to)) {
             updateStateListByParent(from, to, tree.states);
             updateStateListByParent(counterpart(from, isFolder), counterpart(to, isFolder), other.states);
+        } else { // deleted, or a full disk has cut the new name
+            delState(tree.states, from, isFolder);
+            delState(other.states, counterpart(from, isFolder), isFolder);
         }
         dirty = true;
     }

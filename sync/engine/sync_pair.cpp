@@ -87,10 +87,12 @@ void SyncPair::initState()
         destFolder.clear();
         return;
     }
-    if (isStateMissing())
-        stateMissingIndex();
-    else
+    bool const isMissing = isStateMissing();
+    if (!isMissing)
         loadStateFromDisk();
+    // A list without the other tells that one of the folders is new.
+    if (isMissing || srcStateList.empty() != destStateList.empty())
+        stateMissingIndex();
 }
 
 void SyncPair::syncCycle()

@@ -218,5 +218,16 @@ TEST_F(Deletions, AreRememberedWhenOnlyOneListWasWritten)
     EXPECT_EQ(container("a"), "new");
 }
 
+// A full disk has cut the last note, and the others are about folders that the pair had before.
+TEST_F(Deletions, AreReadFromADamagedJournal)
+{
+    savePlain("a", "text");
+    cycle();
+    fs::remove(inside / "a");
+    writeFile(pair->stepJournalFile().native(), "/\ndone\n/b\t/c\ndone\n" + (inside / "a").native() + "\t/t");
+    start();
+    EXPECT_TRUE(pair->srcStateList.empty() && pair->destStateList.empty());
+}
+
 } // namespace
 } // namespace Daxel

@@ -75,6 +75,20 @@ TEST_F(State, SurvivesARestart)
     EXPECT_EQ(plainTree(), encryptedTree());
 }
 
+// The user has moved on to a new folder, and the host keeps the pair and its state.
+TEST_F(State, OfAFormerFolderIsForgotten)
+{
+    savePlain("a", "text");
+    cycle();
+    fs::remove_all(inside);
+    fs::create_directory(top / "new");
+    pair->setSourceFolder((top / "new").wstring());
+    pair->initState();
+    cycle();
+    EXPECT_EQ(container("a"), "text");
+    EXPECT_EQ(readFile(top / "new/a"), "text");
+}
+
 TEST_F(State, IsWrittenDuringALongCycle)
 {
     for (char const* const name : {"a", "b", "c"})
