@@ -78,6 +78,37 @@ TEST_F(Recipients, OpenTheDataEachWithTheirKey)
     }
 }
 
+// Using a private key takes much longer than decrypting a small entry.
+TEST_F(Recipients, NeedTheirPrivateKeyOnceForAllEntriesOfAMethod)
+{
+    auto const recipients = storeOf({&alice}, false);
+    auto const newMethod = [&] {
+        ZuPtr<CryptoMethod> const method = makeObject<CryptoMethod>(session);
+        method->init(0x102, ZU_ENCRYPT_AES_256, 256);
+        method->setRecipientInfo(1, recipients);
+        method->deriveKey(nullptr, 0);
+        return method;
+    };
+    auto const loadEntryOf = [&](CryptoMethod& method) {
+        ZuPtr<ZuCryptoMethod> const entry = method.adjustKey(iv, sizeof iv);
+        entry->createEncryptor(iv, sizeof iv);
+        std::string header(entry->sizeMax(3), '\0');
+        entry->save(header.data(), header.size(), 3);
+        ZuPtr<CryptoMethod> const loaded = makeObject<CryptoMethod>(session);
+        loaded->load(header.data(), header.size(), 0);
+        return loaded;
+    };
+    ZuPtr<CryptoMethod> const method = newMethod();
+    ZuPtr<CryptoMethod> const first = loadEntryOf(*method), second = loadEntryOf(*method);
+    EXPECT_FALSE(second->shareKey(*first)) << "it has none yet";
+    first->setRecipientInfo(0, storeOf({&alice}, true));
+    ASSERT_EQ(first->deriveKey(nullptr, 0), 0);
+    ASSERT_TRUE(second->shareKey(*first));
+    ZuPtr<ZuCryptoMethod> const entry = second->adjustKey(iv, sizeof iv);
+    EXPECT_TRUE(entry->isValid(entry->createDecryptor(iv, sizeof iv), sizeof iv, iv));
+    EXPECT_FALSE(loadEntryOf(*newMethod())->shareKey(*first)) << "the same recipients, but another key";
+}
+
 TEST_F(Recipients, AreReportedWhenTheyCannotBeServed)
 {
     // Without the flag for simple padding no certificate here takes the key.

@@ -32,6 +32,9 @@ public:
     unsigned int deriveKey(void const* password, unsigned int size) override;
     void setRecipientInfo(unsigned int role, ZuCertificateStore* store) override;
     void setVerificationInfo(void const* data, unsigned int size);
+    // Takes the key of a method that was unlocked for another entry, if both were written for the same recipients with
+    // the same key.
+    bool shareKey(CryptoMethod const& unlocked);
 
     // crypto_method_record.cpp
     unsigned int sizeMax(unsigned int form) const override;

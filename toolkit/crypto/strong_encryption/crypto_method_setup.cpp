@@ -134,6 +134,17 @@ void CryptoMethod::setVerificationInfo(void const* data, unsigned int size)
         verification_.assign(data, size);
 }
 
+bool CryptoMethod::shareKey(CryptoMethod const& unlocked)
+{
+    // Wrapping a key anew gives other bytes, so equal ones hold the same key.
+    auto const isSame = [](ZuBuffer const& a, ZuBuffer const& b) { return std::ranges::equal(a.span(), b.span()); };
+    if (!unlocked.key_ || recipients_.empty() || !std::ranges::equal(recipients_, unlocked.recipients_, isSame))
+        return false;
+    key_ = unlocked.key_;
+    pending_ = 0;
+    return true;
+}
+
 void CryptoMethod::setRecipientInfo(unsigned int role, ZuCertificateStore* store)
 {
     if (role == 4) {

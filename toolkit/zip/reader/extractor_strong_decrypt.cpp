@@ -5,6 +5,8 @@
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr unsigned int bufferSize = 0x10000;
@@ -118,13 +120,13 @@ private:
         if (!allows(ZuEncryptFlag::certificates))
             return false;
         unlocked_ = sharedObject<ObjectVector>(context_, ContextObject::decryptMethods);
+        auto* const own = dynamic_cast<CryptoMethod*>(static_cast<ZuCryptoMethod*>(method_));
         auto const objects = unlocked_->getObjects();
-        for (auto object = objects.rbegin(); object != objects.rend(); ++object) {
-            auto* const method = interfaceOf<ZuCryptoMethod>(static_cast<ZuObject*>(*object));
-            if (method && test(method))
-                return true;
-        }
-        return false;
+        bool const isUnlocked = std::any_of(objects.rbegin(), objects.rend(), [&](ZuObject* object) {
+            auto* const method = dynamic_cast<CryptoMethod*>(object);
+            return method && own && own->shareKey(*method);
+        });
+        return isUnlocked && test(method_);
     }
 
     bool tryCachedPasswords()
