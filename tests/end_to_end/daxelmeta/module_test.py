@@ -84,6 +84,21 @@ class Module(unittest.TestCase):
             with self.assertRaises(RuntimeError, msg=wrong):
                 self.client.run(wrong)
 
+    def test_lets_scripts_change_the_lists_that_they_go_through(self):
+        self.client.run("""
+docs = Asset(); docs.urn = "docs"; getMyAssets().append(docs)
+for name in "abc":
+    request = AssetRequest(); request.asset = "docs"; request.participant = name; getMyRequests().append(request)
+for request in getMyRequests():
+    respondToRequest(request, "deny")
+for right in getMyRights():
+    getMyRights().append(AssetRight())
+""")
+        self.assertEqual(
+            self.client.evaluate("(len(getMyRequests()), [right.participant for right in getMyRights()])"),
+            (0, ["a", "b", "c", "", "", ""]),
+        )
+
     def test_takes_and_gives_texts_and_bytes(self):
         for text in ("'Grüße'", "'Grüße'.encode()"):
             self.assertEqual(self.client.evaluate(f"passwordDecrypt(passwordEncrypt({text}, 'x'), b'x')"), "Grüße")
