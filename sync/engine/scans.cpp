@@ -57,7 +57,12 @@ public:
                 // A folder that was deleted before its turn is a matter for the scan for deletions.
                 bool const isGone = error.code() == boost::system::errc::no_such_file_or_directory ||
                                     error.code() == boost::system::errc::not_a_directory;
-                if (!isGone || folders_.front() == tree_.folder)
+                // Programs that have run wild nest folders until no path leads there. All others can go on.
+                bool const isTooDeep = error.code() == boost::system::errc::filename_too_long;
+                if (isTooDeep)
+                    pair_.putNotification(L"ERROR",
+                                          std::wstring(L"Could not copy ").append(lastComponent(folders_.front())));
+                else if (!isGone || folders_.front() == tree_.folder)
                     fail(error);
             } catch (std::exception const& error) {
                 fail(error);

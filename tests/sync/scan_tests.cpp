@@ -3,6 +3,8 @@
 #include "support/clock.h"
 #include "synced_folders.h"
 
+#include <unistd.h>
+
 namespace Daxel {
 namespace {
 
@@ -138,6 +140,25 @@ TEST_F(Scan, HashesTheBeginningOfFiles)
     EXPECT_EQ(hash("empty"), L"0");
     EXPECT_EQ(hash("link"), L"");
     EXPECT_EQ(hash("missing"), L"");
+}
+
+TEST_F(Scan, GoesOnWhenFoldersAreNestedTooDeeplyForAPath)
+{
+    fs::path const before = fs::current_path();
+    std::string const name(200, 'n');
+    fs::current_path(inside);
+    for (int depth = 0; depth < 25; ++depth) {
+        fs::create_directory(name);
+        ASSERT_EQ(chdir(name.c_str()), 0);
+    }
+    fs::current_path(before);
+    savePlain("a", "text");
+    cycle();
+    EXPECT_TRUE(pair->ok);
+    EXPECT_TRUE(messages().contains(L"Could not copy " + std::wstring(200, L'n')));
+    EXPECT_EQ(container("a"), "text");
+    cycle();
+    EXPECT_TRUE(pair->ok);
 }
 
 } // namespace
