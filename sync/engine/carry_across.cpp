@@ -124,6 +124,8 @@ bool SyncPair::doDelete(std::wstring const& path, bool isFolder)
     Tree const tree = isSrcFolder(path) ? sourceTree() : destTree();
     if (!liesIn(tree.folder, path) || path == tree.folder)
         return false;
+    if (innerDisks.mustStay(tree.changeKey(path, isFolder)))
+        return false;
     if (isLeftAlone(path))
         return true;
     if (ItemVersion::at(path).kind != (isFolder ? ItemKind::folder : ItemKind::file)) {

@@ -47,31 +47,42 @@ bool holdsKnownItem(OpenFolder const& root, Tree const& tree)
     });
 }
 
+FolderIdentity identityOf(OpenFolder const& folder)
+{
+    struct stat status;
+    struct statfs fileSystem;
+    if (folder.descriptor < 0 || fstat(folder.descriptor, &status) != 0 || fstatfs(folder.descriptor, &fileSystem) != 0)
+        return {};
+    auto const& id = fileSystem.f_fsid.__val;
+    return {static_cast<unsigned long long>(static_cast<unsigned>(id[1])) << 32 | static_cast<unsigned>(id[0]),
+            status.st_ino};
+}
+
 } // namespace
+
+FolderIdentity identityOf(std::wstring const& folder)
+{
+    return identityOf(OpenFolder(folder));
+}
 
 NotedRoots readNotedRoots(boost::filesystem::path const& file)
 {
     NotedRoots roots;
     boost::filesystem::ifstream lines(file);
-    for (RootIdentity& root : roots)
+    for (FolderIdentity& root : roots)
         lines >> root.fileSystem >> root.inode;
     return lines ? roots : NotedRoots{};
 }
 
-RootIdentity identifyRoot(Tree const& tree, NotedRoots const& notedRoots)
+FolderIdentity identifyRoot(Tree const& tree, NotedRoots const& notedRoots)
 {
-    RootIdentity const& noted = notedRoots[tree.isEncrypted];
+    FolderIdentity const& noted = notedRoots[tree.isEncrypted];
     OpenFolder const root(tree.folder);
-    struct stat status;
-    struct statfs fileSystem;
-    if (root.descriptor < 0 || fstat(root.descriptor, &status) != 0 || fstatfs(root.descriptor, &fileSystem) != 0)
-        return {};
-    auto const& id = fileSystem.f_fsid.__val;
-    RootIdentity const found{static_cast<unsigned long long>(static_cast<unsigned>(id[1])) << 32 |
-                                 static_cast<unsigned>(id[0]),
-                             status.st_ino};
+    FolderIdentity const found = identityOf(root);
+    if (!found)
+        return found;
     bool const isTrusted = found == noted || !noted || tree.states.empty() || holdsKnownItem(root, tree);
-    return isTrusted ? found : RootIdentity{};
+    return isTrusted ? found : FolderIdentity{};
 }
 
 bool areSeparateFolders(std::wstring const& source, std::wstring const& dest)

@@ -12,22 +12,24 @@
 namespace Daxel {
 
 // Which directory a path led to; zeros for none. Device numbers would change at a restart, file-system ids don't.
-struct RootIdentity {
+struct FolderIdentity {
     unsigned long long fileSystem = 0;
     unsigned long long inode = 0;
 
-    explicit operator bool() const { return *this != RootIdentity{}; }
-    friend bool operator==(RootIdentity const&, RootIdentity const&) = default;
+    explicit operator bool() const { return *this != FolderIdentity{}; }
+    friend bool operator==(FolderIdentity const&, FolderIdentity const&) = default;
 };
 
+FolderIdentity identityOf(std::wstring const& folder);
+
 // Source and destination, as they were when the state lists were last written.
-using NotedRoots = std::array<RootIdentity, 2>;
+using NotedRoots = std::array<FolderIdentity, 2>;
 
 NotedRoots readNotedRoots(boost::filesystem::path const& file);
 
 // None when there is no such folder, or when it's another one than the noted and holds no file that the tree's state
 // list knows.
-RootIdentity identifyRoot(Tree const& tree, NotedRoots const& noted);
+FolderIdentity identifyRoot(Tree const& tree, NotedRoots const& noted);
 
 // Both are set, and neither is or holds the other, whatever links lead there.
 bool areSeparateFolders(std::wstring const& source, std::wstring const& dest);

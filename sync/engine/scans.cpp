@@ -48,6 +48,7 @@ public:
             fail(std::runtime_error("The folder isn't there, or another one is in its place"));
             return found_;
         }
+        pair_.lookForInnerDisks();
         // Links are left out, so no folder can come twice.
         for (folders_ = {tree_.folder}; !folders_.empty(); folders_.pop_front()) {
             boost::this_thread::interruption_point();
@@ -82,6 +83,8 @@ private:
             std::wstring path = folder;
             path += L'/';
             path += wideFromNative(entry->name);
+            if (entry->version.kind == ItemKind::folder && pair_.innerDisks.isOutOfReach(tree_.changeKey(path, true)))
+                continue;
             try {
                 examine(path, entry->version);
             } catch (boost::filesystem::filesystem_error const& error) {
@@ -189,7 +192,7 @@ public:
     SyncPair::ScanResult run()
     {
         NotedRoots const noted = readNotedRoots(pair_.notedRootsFile());
-        RootIdentity const root = identifyRoot(tree_, noted);
+        FolderIdentity const root = identifyRoot(tree_, noted);
         int entries = 0;
         for (auto const& [path, fields] : tree_.states) {
             boost::this_thread::interruption_point();
@@ -207,6 +210,8 @@ public:
             pair_.ok = false;
             return {};
         }
+        pair_.lookForInnerDisks();
+        std::erase_if(deletions_, [this](auto const& deletion) { return pair_.innerDisks.mustStay(deletion.first); });
         return deliver();
     }
 
@@ -223,7 +228,6 @@ private:
 
     void noteDeletion(std::wstring const& path, bool isFolder)
     {
-        pair_.dirty = true;
         std::wstring key = tree_.changeKey(path, isFolder);
         if (!tree_.changes.contains(key))
             deletions_.try_emplace(std::move(key), SyncObject{true, Clock::now(), path, {}, isFolder});
@@ -236,6 +240,7 @@ private:
             std::wstring const& hash = tree_.states.at(deletion.fullPath)[1];
             SYNCPAIR_DEBUG("scanForDeletes() DELETE %s, %s", nativeFromWide(deletion.fullPath).c_str(),
                            nativeFromWide(hash).c_str());
+            pair_.dirty = true;
             pair_.putRenameHashDel(!deletion.isFolder, hash, deletion.fullPath);
             ++(deletion.isFolder ? found.foldersDeleted : found.deleted);
         }

@@ -1,13 +1,12 @@
 #include "engine/state_files.h"
 
 #include "engine/engine_log.h"
+#include "engine/replacement.h"
 #include "engine/root_folders.h"
 #include "engine/step_journal.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
 #include "support/path_relations.h"
-
-#include <Brimcore/foundation/replace_file.h>
 
 #include <boost/filesystem/fstream.hpp>
 #include <boost/filesystem/operations.hpp>
@@ -30,52 +29,6 @@ std::optional<std::time_t> timeFromText(std::string_view text)
         return std::nullopt;
     return time;
 }
-
-// A file that takes the place of the old one when it's whole. Both lists are written before either is put in place: a
-// full disk mustn't leave a new one beside an old one.
-class Replacement {
-public:
-    explicit Replacement(boost::filesystem::path target) : target_(std::move(target)), beside_(target_)
-    {
-        beside_ += ".new";
-        stream_.open(beside_, std::ios::binary | std::ios::trunc);
-    }
-
-    ~Replacement()
-    {
-        boost::system::error_code gone;
-        boost::filesystem::remove(beside_, gone);
-    }
-
-    Replacement(Replacement const&) = delete;
-    Replacement& operator=(Replacement const&) = delete;
-
-    std::ostream& stream() { return stream_; }
-
-    void finish()
-    {
-        stream_.close();
-        if (!stream_)
-            fail(std::make_error_code(std::errc::io_error));
-    }
-
-    void putInPlace()
-    {
-        if (std::error_code const error = replaceFile(beside_.native(), target_.native()))
-            fail(error);
-    }
-
-private:
-    [[noreturn]] void fail(std::error_code const& error) const
-    {
-        throw boost::filesystem::filesystem_error("Could not write the state", target_,
-                                                  {error.value(), boost::system::system_category()});
-    }
-
-    boost::filesystem::path const target_;
-    boost::filesystem::path beside_;
-    boost::filesystem::ofstream stream_;
-};
 
 // A folder's id is made of its time, so that one made anew under an old name isn't taken for the old one.
 void refreshRenameIds(SyncPair& pair)
@@ -227,6 +180,7 @@ void SyncPair::stateMissingIndex()
 {
     srcStateList.clear();
     destStateList.clear();
+    lookForInnerDisks();
     Tree const dest = destTree();
     std::deque<std::wstring> folders{sourceFolder};
     for (; !folders.empty(); folders.pop_front()) {
@@ -267,8 +221,8 @@ void SyncPair::writeStateLists()
     NotedRoots roots = readNotedRoots(notedRootsFile());
     Replacement rootsFile(notedRootsFile()), sourceList(stateFile0), destList(stateFile1);
     for (Tree const& tree : {sourceTree(), destTree()}) {
-        RootIdentity& root = roots[tree.isEncrypted];
-        if (RootIdentity const found = identifyRoot(tree, roots))
+        FolderIdentity& root = roots[tree.isEncrypted];
+        if (FolderIdentity const found = identifyRoot(tree, roots))
             root = found;
         rootsFile.stream() << root.fileSystem << ' ' << root.inode << '\n';
     }

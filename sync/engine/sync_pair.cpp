@@ -128,6 +128,19 @@ void SyncPair::scanDestChanges()
     resolveRename(destTree(), sourceTree());
 }
 
+void SyncPair::lookForInnerDisks()
+{
+    for (std::wstring const& key :
+         innerDisks.look(stateFolder / (stateFileName + L"_disks.txt"), {sourceTree(), destTree()})) {
+        // An earlier pass may have seen changes there.
+        purgeSyncListByPrefix(key, srcSyncList);
+        purgeSyncListByPrefix(key, destSyncList);
+        SYNCPAIR_ERROR("A disk has come or gone: left alone until its files are there: %s",
+                       nativeFromWide(key).c_str());
+        putNotification(L"ERROR", std::wstring(L"Is a disk missing? Left alone: ").append(lastComponent(key)));
+    }
+}
+
 void SyncPair::syncChanges()
 {
     // After a failed scan nobody knows what was deleted and what only couldn't be seen.

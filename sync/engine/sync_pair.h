@@ -8,6 +8,7 @@
 
 #include "engine/copy_handler_interface.h"
 #include "engine/copy_origin.h"
+#include "engine/inner_disks.h"
 #include "engine/rename_candidates.h"
 #include "engine/state_files.h"
 #include "engine/sync_object.h"
@@ -76,6 +77,7 @@ public:
     boost::filesystem::path notedRootsFile() const;
     boost::filesystem::path stepJournalFile() const;
     void replaySteps();
+    void lookForInnerDisks();
 
     // Content hashes. That of a folder begins with "+"; a plain folder takes its own along when it is renamed.
     std::wstring generateFileHash(std::wstring const& path);
@@ -141,6 +143,7 @@ public:
     boost::filesystem::path stateFolder;
     std::wstring sourceFolder, destFolder;
     std::unique_ptr<ISyncCopyHandler> copyHandler;
+    InnerDisks innerDisks;
 };
 
 } // namespace Daxel

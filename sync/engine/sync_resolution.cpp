@@ -192,7 +192,7 @@ public:
     bool areThere() const
     {
         return std::ranges::all_of(trees_, [this](Tree const& tree) {
-            RootIdentity const& root = roots_[tree.isEncrypted];
+            FolderIdentity const& root = roots_[tree.isEncrypted];
             return root && identifyRoot(tree, roots_) == root;
         });
     }
@@ -234,6 +234,9 @@ void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
             dirty = true;
             nextStateWrite = Clock::now() + secondsBetweenStateWrites;
         }
+        // Copied now, a file would lie below the disk once that is back, and count as deleted.
+        if (innerDisks.isLost(tree1.pathFor(key, true)) || innerDisks.isLost(tree2.pathFor(key, true)))
+            continue;
         bool const isChangedInBoth = resolution.isChangedInBoth(key, change);
         goOnAfterFailure([&] {
             if (isChangedInBoth)

@@ -1,0 +1,34 @@
+// A file that takes the place of the old one when it's whole.
+
+#pragma once
+
+#include <boost/filesystem/fstream.hpp>
+#include <boost/filesystem/path.hpp>
+
+#include <ostream>
+#include <system_error>
+
+namespace Daxel {
+
+// Both steps throw a boost::filesystem::filesystem_error. Files that belong together are all finished before the first
+// is put in place: a full disk mustn't leave a new one beside an old one.
+class Replacement {
+public:
+    explicit Replacement(boost::filesystem::path target);
+    ~Replacement();
+    Replacement(Replacement const&) = delete;
+    Replacement& operator=(Replacement const&) = delete;
+
+    std::ostream& stream() { return stream_; }
+    void finish();
+    void putInPlace();
+
+private:
+    [[noreturn]] void fail(std::error_code const& error) const;
+
+    boost::filesystem::path const target_;
+    boost::filesystem::path beside_;
+    boost::filesystem::ofstream stream_;
+};
+
+} // namespace Daxel
