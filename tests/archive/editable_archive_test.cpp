@@ -206,33 +206,42 @@ TEST_F(EditableArchive, CancelledSaveLeavesTheOldArchive)
     Files changed = old;
     writeFile(folder / "data", changed["data"] = "new");
     std::string const before = readFile(archive);
+    TemporaryFolder const elsewhere("/dev/shm");
+    ZuPtr<ZuArchiveOptions> const wiping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    wiping->setTempPath(wide(elsewhere.path()).c_str());
+    wiping->setFileWipe(ZU_WIPE_ONE_PASS);
 
-    unsigned int cancelled = 0;
-    for (unsigned int at = 0;; ++at) {
-        ZuPtr<ZuArchiveContext> const context = newContext();
-        ZuPtr<ZuDelayArchive> const edited = open(context);
-        ASSERT_TRUE(addFile(edited, context, "data", adding()));
-        ZuPtr<Reports> const reports = makeObject<Reports>(at);
-        context->addProgressListener(reports);
-        unsigned int const status = statusOf([&] { save(edited, context); });
-        EXPECT_EQ(filesBeside(), (std::vector<std::string>{"data", "test.zip"})) << at;
-        if (status == 0) {
+    for (ZuArchiveOptions* const options : {static_cast<ZuArchiveOptions*>(nullptr), &*wiping}) {
+        unsigned int cancelled = 0;
+        for (unsigned int at = 0;; ++at) {
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<ZuDelayArchive> const edited = open(context);
+            ASSERT_TRUE(addFile(edited, context, "data", adding()));
+            ZuPtr<Reports> const reports = makeObject<Reports>(at);
+            context->addProgressListener(reports);
+            unsigned int const status = statusOf([&] { save(edited, context, options); });
+            EXPECT_EQ(filesBeside(), (std::vector<std::string>{"data", "test.zip"})) << at;
+            EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path())) << at;
+            if (status == 0) {
+                EXPECT_EQ(readAll(newContext()), changed) << at;
+                if (at >= reports->count)
+                    break;
+                writeFile(archive, before);
+                continue;
+            }
+            ++cancelled;
+            // The way from one file system to the other has its own.
+            EXPECT_TRUE(status == ZuStatus::cancelled || (options && status == ZuStatus::replacingFailed)) << status;
+            EXPECT_EQ(readFile(archive), before) << at;
+            // Nothing is lost: the same archive can be saved once more.
+            context->removeProgressListeners();
+            save(edited, context, options);
             EXPECT_EQ(readAll(newContext()), changed) << at;
-            if (at >= reports->count)
-                break;
             writeFile(archive, before);
-            continue;
         }
-        ++cancelled;
-        EXPECT_EQ(status, ZuStatus::cancelled) << at;
-        EXPECT_EQ(readFile(archive), before) << at;
-        // Nothing is lost: the same archive can be saved once more.
-        context->removeProgressListeners();
-        save(edited, context);
-        EXPECT_EQ(readAll(newContext()), changed) << at;
+        EXPECT_GT(cancelled, 10u);
         writeFile(archive, before);
     }
-    EXPECT_GT(cancelled, 10u);
 }
 
 TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
@@ -253,6 +262,19 @@ TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
         EXPECT_NE(statusOf([&] { save(edited, context); }), 0u);
         EXPECT_EQ(readFile(archive), damaged);
         EXPECT_EQ(filesBeside(), (std::vector<std::string>{"new", "test.zip"}));
+    }
+
+    // Read front to back, it isn't known what it holds.
+    writeFile(archive, whole);
+    {
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setFlags(options->getFlags() | ZuArchiveOption::sequential);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited =
+            zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_DETECT, options);
+        addFile(edited, context, "new", adding());
+        EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::notAllowed);
+        EXPECT_EQ(readFile(archive), whole);
     }
 
     // Somebody else has saved it meanwhile.
@@ -296,6 +318,23 @@ TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
     EXPECT_EQ(filesBeside(), (std::vector<std::string>{"deleted", "kept", "test.zip"}));
     EXPECT_EQ(std::ranges::count(reports->failures, ZU_PROGRESS_SOURCE_FAILED, [](auto const& f) { return f.first; }),
               2);
+}
+
+// Without a reader on the new archive, a further save asks for the sources once more.
+TEST_F(EditableArchive, KeepsWhatItTookTheSourceOf)
+{
+    makeArchive({{"old", "old"}});
+    writeFile(folder / "moved", "moved");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    edited->setArchiveFlags(edited->getArchiveFlags() | ZuArchiveFlag::noReopen);
+    ZuPtr<ZuItemOptions> const options = adding();
+    options->setSaveActions(ZuSaveAction::removeSource);
+    ASSERT_TRUE(addFile(edited, context, "moved", options));
+    save(edited, context);
+    EXPECT_EQ(filesBeside(), std::vector<std::string>{"test.zip"});
+    EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::fileNotFound);
+    EXPECT_EQ(readAll(context), (Files{{"old", "old"}, {"moved", "moved"}}));
 }
 
 TEST_F(EditableArchive, FailedCopyLeavesTheFileThatStoodThere)
@@ -389,6 +428,29 @@ TEST_F(EditableArchive, StaysEncrypted)
     }
 }
 
+// A first save finds nothing to encrypt: one file is away, the other empty.
+TEST_F(EditableArchive, EncryptsInEverySaveWhatItWasAskedTo)
+{
+    makeArchive({{"away", "old"}});
+    writeFile(folder / "away", "");
+    writeFile(folder / "empty", "");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuItemOptions> const options = adding();
+    options->setCompressMethod(ZU_METHOD_STORE, 0, 0);
+    options->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, 1);
+    ASSERT_TRUE(addFile(edited, context, "away", options));
+    ASSERT_TRUE(addFile(edited, context, "empty", options));
+    std::filesystem::remove(folder / "away");
+    ASSERT_TRUE(edited->saveCopy(context, wide(folder / "copy.zip").c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr,
+                                 ZU_SORT_NONE));
+    writeFile(folder / "away", "secret one");
+    writeFile(folder / "empty", "secret two");
+    save(edited, context);
+    EXPECT_EQ(readFile(archive).find("secret"), std::string::npos);
+    EXPECT_EQ(readAll(context), (Files{{"away", "secret one"}, {"empty", "secret two"}}));
+}
+
 TEST_F(EditableArchive, HidesAllThatWasReadableWhenItHidesNames)
 {
     writeFile(folder / "new", "new secret");
@@ -440,6 +502,13 @@ TEST_F(EditableArchive, ReadsWhatIsNotSavedYet)
         edited->saveCopy(context, other.c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
     expect(copy);
     EXPECT_EQ(readAll(context), files);
+    ZuPtr<ZuDataLink> const link = edited->createLocalLink(edited->findItem(L"a", ZuItemFlag::any));
+    save(edited, context);
+    expect(edited);
+
+    // A link holds on to the data, whatever became of the archive that it was made in.
+    edited->modifyItemFlags(context, edited->findItem(L"copy", ZuItemFlag::any), ZuItemFlag::deleted, 0, false);
+    edited->addLink(context, stat, link, nullptr, adding(), 0);
     save(edited, context);
     expect(edited);
 }
@@ -580,7 +649,7 @@ TEST_F(EditableArchive, RefusesImpossibleMoves)
 {
     makeArchive({{"a/b/c", "1"}, {"d", "2"}, {"e", "3"}});
     ZuPtr<ZuArchiveContext> const context = newContext();
-    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuDelayArchive> edited = open(context);
     auto const rename = [&](wchar_t const* from, wchar_t const* folder, wchar_t const* to) {
         auto* const base = interfaceOf<ZuArchiveFolder>(folder ? edited->findItem(folder, ZuItemFlag::any) : nullptr);
         return statusOf([&] { edited->renameItem(context, edited->findItem(from, ZuItemFlag::any), base, to); });
@@ -591,8 +660,14 @@ TEST_F(EditableArchive, RefusesImpossibleMoves)
     EXPECT_EQ(rename(L"d", nullptr, L"e"), ZuStatus::invalidTarget);
     EXPECT_EQ(rename(L"d", nullptr, L""), ZuStatus::missingName);
     EXPECT_EQ(rename(L"d", nullptr, L"d"), 0u);
+    std::filesystem::create_symlink("a/b", folder / "way");
+    ASSERT_TRUE(addFile(edited, context, "way", adding()));
     save(edited, context);
-    EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"a/b/c", "d", "e"}));
+    edited = open(context);
+    ASSERT_TRUE(edited->findItem(L"way/c", ZuItemFlag::any));
+    EXPECT_EQ(rename(L"a", nullptr, L"way/x"), ZuStatus::invalidTarget);
+    save(edited, context);
+    EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"a/b/c", "d", "e", "way"}));
 }
 
 TEST_F(EditableArchive, TakesFilesByPatternAndEntriesByName)

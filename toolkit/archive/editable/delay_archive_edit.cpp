@@ -381,18 +381,6 @@ unsigned int DelayArchive::modifyItemFlags(ZuArchiveContext* context, ZuArchiveI
 
 namespace {
 
-// Whether the way to the path's last component passes through the folder.
-bool leadsThrough(ArchiveFolder& start, wchar_t const* path, ZuArchiveItem* folder)
-{
-    ZuString way;
-    for (unsigned int count = zuFileNameGetPathComponentCount(path); count > 1; --count) {
-        zuFileNameGetPathComponents(way, path, count - 1);
-        if (start.findItem(way, ZuItemFlag::folder) == folder)
-            return true;
-    }
-    return false;
-}
-
 // Whether the folder lies in the entry, or is its own.
 bool isInside(ArchiveFolder* folder, ArchiveFolderItem* entry)
 {
@@ -401,6 +389,18 @@ bool isInside(ArchiveFolder* folder, ArchiveFolderItem* entry)
         folder = owner ? interfaceOf<ArchiveFolder>(static_cast<ZuArchiveItem*>(owner)->getParentFolder()) : nullptr;
     }
     return folder != nullptr;
+}
+
+// Whether the way to the path's last component passes through the entry, also by a link to what is in it.
+bool leadsThrough(ArchiveFolder& start, wchar_t const* path, ArchiveFolderItem* entry)
+{
+    ZuString way;
+    for (unsigned int count = zuFileNameGetPathComponentCount(path); count > 1; --count) {
+        zuFileNameGetPathComponents(way, path, count - 1);
+        if (isInside(interfaceOf<ArchiveFolder>(start.findItem(way, ZuItemFlag::folder)), entry))
+            return true;
+    }
+    return false;
 }
 
 } // namespace
@@ -418,7 +418,7 @@ ZuArchiveItem* DelayArchive::renameItem(ZuArchiveContext*, ZuArchiveItem* item, 
     auto* const given = interfaceOf<ArchiveFolder>(folder);
     ArchiveFolder& start = given ? *given : rootFolder_;
     auto* const entry = interfaceOf<ArchiveFolderItem>(item);
-    if (entry && (isInside(&start, entry) || leadsThrough(start, newName, item)))
+    if (entry && (isInside(&start, entry) || leadsThrough(start, newName, entry)))
         throw ZuException(ZuStatus::invalidTarget);
 
     ZuString name;

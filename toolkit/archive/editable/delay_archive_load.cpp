@@ -103,6 +103,9 @@ void DelayArchive::load(ZuExtractArchive* source)
         rememberArchiveFile();
         if (source->getSegmentCount() >= 2)
             delayFlags_ &= ~ZuDelayFlag::savable;
+        // Read front to back, an archive isn't listed before: a save would write it without its entries.
+        if ((archiveFlags_ & ZuArchiveFlag::sequential) && rootFolder_.itemCount(ZuItemFlag::any, false) == 0)
+            delayFlags_ &= ~(ZuDelayFlag::savable | ZuDelayFlag::copyable);
     } else {
         delayFlags_ &= ~ZuDelayFlag::savable;
         itemOptions_ = zuCreateItemOptions(archiveType_);

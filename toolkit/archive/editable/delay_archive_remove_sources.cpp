@@ -78,6 +78,9 @@ void DelayArchive::saveCompleteDeleteSource(ArchiveContext* context, ZuArchiveIt
             gone = wipeMode == ZU_WIPE_NONE ? g_pFileSystem->deleteFile(path)
                                             : zuFileWipe(context, this, item, path, wipeMode);
         result = gone ? 0 : sourceKept;
+        // The archive alone has the data now: without a reader on it, a further save must not go on without them.
+        if (auto* const changed = gone ? interfaceOf<DelayArchiveItem>(item) : nullptr)
+            changed->setFlags(ZuItemFlag::modified, ZuItemFlag::added);
     } catch (ZuException const& failure) {
         if (endsTheArchive(failure.getStatus()))
             throw;

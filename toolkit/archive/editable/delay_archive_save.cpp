@@ -317,8 +317,6 @@ void DelayArchive::saveInPlace(ArchiveContext* context, wchar_t const* path, ZuS
     ZuPtr<ZuExtractArchive> const archive =
         writeOver(context, path, file.name(), options.getFileWipe(), archiveType_, target, options, sort, isUnchanged);
     archiveFile_ = FileVersion::ofPath(path);
-    if (archive)
-        closeStream(source_);
     finishSave(context, archive, options);
 }
 

@@ -182,16 +182,6 @@ void DelayArchive::saveTreeSort(ArchiveContext* context, CreateArchive* writer, 
 
 namespace {
 
-// Brings the item's options in line with what became of it in the new archive.
-void takeOver(DelayArchiveItem& item, ZuArchiveItem& written)
-{
-    unsigned int const flags = written.getFlags();
-    if (!(flags & ZuItemFlag::encrypted))
-        item.getOptions().setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
-    if (!(flags & ZuItemFlag::authenticated))
-        item.getOptions().dropCopy();
-}
-
 void copyAlternateStreams(ArchiveContext* context, DelayArchiveItem& item, CreateArchive* writer,
                           ZuArchiveItem& written)
 {
@@ -238,7 +228,6 @@ unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveIt
         return 0;
     }
     copyAlternateStreams(context, *item, writer, **out);
-    takeOver(*item, **out);
     if (options.getSaveActions() & ZuSaveAction::removeEncryptedSource) {
         bool const encrypted = (*out)->getFlags() & ZuItemFlag::encrypted;
         item->setFlags(encrypted ? ZuItemFlag::removeSource : 0, ZuItemFlag::removeSource);
@@ -276,9 +265,7 @@ unsigned int DelayArchive::saveOriginal(ArchiveContext* context, DelayArchiveIte
     options.setOptionFlags(optionFlags & ~forCopies);
     unsigned int const result = original->processLink(context, writer, record, folder, &options, out);
     options.setOptionFlags(optionFlags);
-    if (result == 0 && *out)
-        takeOver(*item, **out);
-    else if (result != 0 && result != ZuStatus::cancelled)
+    if (result != 0 && result != ZuStatus::cancelled)
         reportSource(context, item, original, result);
     return result;
 }

@@ -23,11 +23,11 @@ ZuPtr<FileStream> openExisting(wchar_t const* path, unsigned int access, unsigne
     return FileStream::create(path, access, 0, ZuFileDisposition::openExisting, &status, nullptr, flags);
 }
 
-// The old archive, held open until the new one has its name. Then nobody else can find it, and it can be wiped without
-// a name that might stay behind.
-class OldArchive {
+// A file that isn't needed once the new archive has its name. Held open until then, it can be wiped when nobody else
+// finds it any more, without a name that might stay behind.
+class FileToWipe {
 public:
-    OldArchive(wchar_t const* path, ZU_FILE_WIPE wipeMode) : path_(path), wipeMode_(wipeMode)
+    FileToWipe(wchar_t const* path, ZU_FILE_WIPE wipeMode) : path_(path), wipeMode_(wipeMode)
     {
         if (wipeMode == ZU_WIPE_NONE)
             return;
@@ -106,7 +106,7 @@ void replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wcha
     if (error || !fs::is_regular_file(to, error))
         throw ZuException(ZuStatus::archiveFileChanged, target);
     fs::path const from = nativeFromWide(source);
-    OldArchive old(target, wipeMode);
+    FileToWipe old(target, wipeMode);
     if (onOneFileSystem(from, to)) {
         moveIntoPlace(from, to, mayReplace);
     } else {
@@ -114,11 +114,10 @@ void replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wcha
         copyArchive(context, root, source, copy.name());
         if (stat)
             g_pFileSystem->setFileStat(copy.name(), *stat, 1);
+        FileToWipe copied(source, wipeMode);
         moveIntoPlace(nativeFromWide(copy.name()), to, mayReplace);
-        if (wipeMode == ZU_WIPE_NONE)
-            g_pFileSystem->deleteFile(source);
-        else
-            zuFileWipe(context, root, nullptr, source, wipeMode);
+        g_pFileSystem->deleteFile(source);
+        copied.wipe(context, root);
     }
     old.wipe(context, root);
 }

@@ -18,8 +18,6 @@ public:
     void* getInterface(unsigned int id) override;
 
     void share(ZuItemOptions* options);
-    // Reads the shared options again.
-    void dropCopy() { copy_ = nullptr; }
 
     // Of this entry
     ZuCompressMethod const& getCompressMethod() override { return compressMethod_; }
