@@ -78,8 +78,8 @@ bool missesFiles(Tree const& tree, std::wstring const& folder, std::wstring cons
 {
     bool hasFiles = false;
     std::wstring const below = folder + L'/';
-    for (auto state = tree.states.lower_bound(below);
-         state != tree.states.end() && state->first.starts_with(below); ++state) {
+    for (auto state = tree.states.lower_bound(below); state != tree.states.end() && state->first.starts_with(below);
+         ++state) {
         if (recordsFolder(state->second))
             continue;
         struct stat status;
@@ -161,8 +161,9 @@ bool InnerDisks::mustStay(std::wstring_view key) const
 
 bool InnerDisks::isLost(std::wstring const& path) const
 {
-    return noted_ && std::ranges::any_of(
-        *noted_, [&](auto const& disk) { return liesIn(disk.first, path) && identityOf(disk.first) != disk.second; });
+    return noted_ && std::ranges::any_of(*noted_, [&](auto const& disk) {
+               return liesIn(disk.first, path) && identityOf(disk.first) != disk.second;
+           });
 }
 
 } // namespace Daxel

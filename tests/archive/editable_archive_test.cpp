@@ -337,6 +337,42 @@ TEST_F(EditableArchive, KeepsWhatItTookTheSourceOf)
     EXPECT_EQ(readAll(context), (Files{{"old", "old"}, {"moved", "moved"}}));
 }
 
+// One of a file's names holds its data in the archive, the others only tell where that is.
+TEST_F(EditableArchive, KeepsTheDataOfHardLinks)
+{
+    std::filesystem::create_directory(folder / "in");
+    writeFile(folder / "in/a", "shared");
+    std::filesystem::create_hard_link(folder / "in/a", folder / "in/b");
+    ZuPtr<ZuItemOptions> const options = adding();
+    options->setOptionFlags(options->getOptionFlags() | ZuItemOption::hardLinks);
+
+    for (char const* const edit : {"delete the file", "move the file", "move its folder"}) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        writer->addFile(context, wide(folder / "in").c_str(), nullptr, nullptr, options, nullptr,
+                        ZuAddFlag::recurse | ZuAddFlag::storePaths);
+        writer->saveFile(context, 0);
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        ZuArchiveItem* const a = edited->findItem(L"in/a", ZuItemFlag::any);
+        ZuArchiveItem* const b = edited->findItem(L"in/b", ZuItemFlag::any);
+        ASSERT_NE(a->getSize(), b->getSize());
+        ZuArchiveItem* const file = a->getSize() != 0 ? a : b;
+        std::string const link = file == a ? "in/b" : "in/a";
+        Files expected{{link, "shared"}};
+        if (edit[0] == 'd') {
+            edited->modifyItemFlags(context, file, ZuItemFlag::deleted, 0, false);
+        } else if (std::string_view(edit).ends_with("file")) {
+            edited->renameItem(context, file, nullptr, L"else/where");
+            expected["else/where"] = "shared";
+        } else {
+            edited->renameItem(context, edited->findItem(L"in", ZuItemFlag::any), nullptr, L"out");
+            expected = {{"out/a", "shared"}, {"out/b", "shared"}};
+        }
+        save(edited, context);
+        EXPECT_EQ(readAll(newContext()), expected) << edit;
+    }
+}
+
 TEST_F(EditableArchive, FailedCopyLeavesTheFileThatStoodThere)
 {
     makeArchive({{"a", "other"}});

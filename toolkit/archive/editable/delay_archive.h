@@ -19,6 +19,7 @@
 #include <atomic>
 #include <exception>
 #include <functional>
+#include <map>
 
 class DirectoryProperties;
 
@@ -142,6 +143,14 @@ private:
     ZuArchiveItem* changeIdentity(ZuArchiveItem* item, ZuStat& stat, ZuArchiveFolder* folder);
     DelayArchiveItem* convertItem(ZuArchiveItem* item);
 
+    // delay_archive_hard_links.cpp
+    using HardLinks = std::map<ZuArchiveItem*, ZuArchiveItem*>;
+    static bool isHardLink(ZuArchiveItem* item);
+    // With the files that they stand for.
+    HardLinks findHardLinks();
+    static void redirect(HardLinks const& links);
+    HardLinks findOrphans();
+
     // delay_archive_add_files.cpp
     struct Adding;
     bool isOwnFile(wchar_t const* path) const;
@@ -222,6 +231,7 @@ private:
     ZU_ARCHIVE_TYPE archiveType_;
     unsigned int delayFlags_ = 0;
     unsigned int delaySnapshot_ = 0;
+    bool hasHardLinks_ = false;
     ZuString comment_;
     ZuPtr<ZuSession> session_;
 
@@ -233,6 +243,7 @@ private:
     std::mutex workerMutex_;
     // The old archive goes: what it held must be in the new one.
     bool replacing_ = false;
+    HardLinks orphans_;
 
     // While there is no source that counts them
     unsigned int sharedLocks_ = 0;

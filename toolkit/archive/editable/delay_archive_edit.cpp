@@ -431,12 +431,15 @@ ZuArchiveItem* DelayArchive::renameItem(ZuArchiveContext*, ZuArchiveItem* item, 
     if (there && there != item)
         throw ZuException(ZuStatus::invalidTarget);
 
+    HardLinks const links = findHardLinks();
     if (entry) {
         ZuPtr<ArchiveFolderItem> const held = entry;
         parent->removeFolder(entry);
         entry->setName(name);
         entry->setFlags(ZuItemFlag::renamed, 0);
-        return target->insertFolder(entry, 0);
+        ArchiveFolderItem* const moved = target->insertFolder(entry, 0);
+        redirect(links);
+        return moved;
     }
     ZuPtr<ZuArchiveItemUpdate> const held = interfaceOf<ZuArchiveItemUpdate>(item);
     if (!held)
@@ -444,5 +447,7 @@ ZuArchiveItem* DelayArchive::renameItem(ZuArchiveContext*, ZuArchiveItem* item, 
     parent->removeItem(item);
     held->setName(name);
     held->setFlags(ZuItemFlag::renamed, 0);
-    return target->insertItem(held, 0);
+    ZuArchiveItem* const moved = target->insertItem(held, 0);
+    redirect(links);
+    return moved;
 }

@@ -74,6 +74,7 @@ void DelayArchive::clear()
     rootFolder_.removeAll();
     source_ = nullptr;
     directory_ = nullptr;
+    hasHardLinks_ = false;
     comment_.truncate(0);
 }
 
@@ -157,6 +158,7 @@ void DelayArchive::copyTree(ZuArchiveFolder* from, ArchiveFolder& to)
         if (!update)
             continue;
         update->setFlags(0, ZuItemFlag::renamed);
+        hasHardLinks_ |= isHardLink(item);
         to.insertItem(update, ZuAddItem::append);
     }
 }

@@ -251,6 +251,7 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
         throw ZuException(ZuStatus::invalidArgument);
     passDirectoryProperties(writer, options);
     writer->setComment(comment_);
+    orphans_ = findOrphans();
     if ((archiveFlags_ & ZuArchiveFlag::threaded) && writer->getInterface(zuInterfaceNumber<ZipCreateArchive>))
         saveTreeMT(context, base, options.getThreadLimit());
     else if (sort == ZU_SORT_NONE)

@@ -140,6 +140,12 @@ unsigned int DelayArchive::saveFile(ArchiveContext* context, CreateArchive* writ
                                     ZuArchiveFolder* folder, ZuStat* stat)
 {
     if (item->getFlags() & ZuItemFlag::unchanged) {
+        ZuStat name(nullptr, 0);
+        if (auto const orphan = orphans_.find(item); orphan != orphans_.end()) {
+            name = nameOnly(stat ? stat->getName().str() : item->getName());
+            stat = &name;
+            item = orphan->second;
+        }
         if (!writer->addExistingItem(context, source_, item, folder, stat, nullptr))
             throw ZuException(ZuStatus::emptyObject);
         return 0;
