@@ -7,7 +7,11 @@
 
 #include <boost/filesystem/operations.hpp>
 
+#include <cerrno>
+#include <csignal>
+#include <fcntl.h>
 #include <tuple>
+#include <unistd.h>
 
 namespace Daxel {
 
@@ -24,6 +28,19 @@ bool isNewer(ItemVersion const& a, ItemVersion const& b)
     return std::tie(a.time.tv_sec, a.time.tv_nsec) > std::tie(b.time.tv_sec, b.time.tv_nsec);
 }
 
+bool isBeingWritten(boost::filesystem::path const& file)
+{
+    int const descriptor = open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (descriptor < 0)
+        return false;
+    // There is no lease on a file that is open for writing. Who opens it just now waits until ours is given back, and
+    // the signal that asks for it must be one that ends no process.
+    bool const isWritten =
+        fcntl(descriptor, F_SETSIG, SIGURG) == 0 && fcntl(descriptor, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
+    close(descriptor);
+    return isWritten;
+}
+
 } // namespace
 
 void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
@@ -32,12 +49,18 @@ void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
     std::wstring target = source.wstring();
     if (!liesIn(outsideFolder, target) || liesIn(insideFolder, target))
         return;
+    // Cloud clients download under another name, "letter.daxel.part" or the like, and rename the file at the end.
+    if (isBeingWritten(source))
+        return;
     // Somebody has taken a container's extension away. As a plain file it would replace what it holds.
     if (!getPasswordFromMeta(source).assets.empty()) {
         bool const isNameTaken(ItemVersion::at(addExtension(target)));
         moveWithoutReplacing(source, addExtension(isNameTaken ? target + conflictSuffix() : target));
         return;
     }
+    bool const isBrokenOffDownload = lastComponent(target).find(containerExtension) != target.npos;
+    if (isBrokenOffDownload)
+        return;
     target.replace(0, outsideFolder.size(), insideFolder);
     ItemVersion const stray = ItemVersion::at(source.native()), plain = ItemVersion::at(target);
     if (isNewer(plain, stray))

@@ -315,6 +315,23 @@ TEST_F(ContainerTest, NothingIsLostWhenContainersAreHandledLikeFiles)
     }
 }
 
+// Cloud clients rename what they have downloaded, and some go on the next day.
+TEST_F(ContainerTest, ADownloadIsLeftToTheCloudClient)
+{
+    save(inside / "text", "precious");
+    ASSERT_TRUE(copy(inside / "text", outside / "text"));
+    std::string const container = readFile(outside / "text.daxel");
+    fs::remove(outside / "text.daxel");
+    for (char const* const name : {".text.daxel.part", "17"}) {
+        std::ofstream download(outside / name, std::ios::binary);
+        download << container.substr(0, 100) << std::flush;
+        EXPECT_FALSE(copy(outside / name, inside / name));
+        EXPECT_TRUE(fs::exists(outside / name)) << name;
+    }
+    EXPECT_FALSE(copy(outside / ".text.daxel.part", inside / ".text.daxel.part"));
+    EXPECT_TRUE(fs::exists(outside / ".text.daxel.part"));
+}
+
 // The two folders are on different disks, and somebody is still writing to the wrong one.
 TEST_F(ContainerTest, AStrayPlainFileStaysWhileItGrows)
 {
@@ -322,15 +339,15 @@ TEST_F(ContainerTest, AStrayPlainFileStaysWhileItGrows)
     TemporaryFolder const otherDisk("/dev/shm");
     handler.setOutsideFolder(otherDisk.path().wstring());
     fs::path const film = otherDisk / "film";
-    std::ofstream stream(film);
+    writeFile(film, "");
     fs::resize_file(film, startSize);
-    stream.seekp(startSize);
     std::atomic<bool> isOver = false;
     std::uintmax_t written = 0; // while the file was there
     std::thread writer([&] {
-        while (!isOver) {
-            stream << "more" << std::flush;
-            if (fs::exists(film))
+        // Opened for a moment each time, or the file would count as a download.
+        for (; !isOver; std::this_thread::sleep_for(std::chrono::microseconds(200))) {
+            std::fstream stream(film, std::ios::in | std::ios::out | std::ios::ate);
+            if (stream << "more" << std::flush && fs::exists(film))
                 written = stream.tellp();
         }
     });
