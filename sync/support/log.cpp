@@ -30,7 +30,9 @@ log4cplus::Logger rootLogger()
 void Log::init()
 {
     log4cplus::Logger root = rootLogger();
-    root.addAppender(log4cplus::SharedAppenderPtr(new log4cplus::ConsoleAppender));
+    // Each pair comes here, and a host may start a new one every minute while a disk is missing.
+    if (root.getAllAppenders().empty())
+        root.addAppender(log4cplus::SharedAppenderPtr(new log4cplus::ConsoleAppender));
     root.setLogLevel(log4cplus::INFO_LOG_LEVEL);
 }
 

@@ -51,6 +51,16 @@ TEST_F(LogFile, TakesLevelsFromThePropertiesButNotTheirAppender)
     EXPECT_THAT(readFile(folder / "own.log"), Not(HasSubstr("detail 7")));
 }
 
+TEST_F(LogFile, FollowsAConsoleThatManyPairsShare)
+{
+    log4cplus::Logger::getRoot().removeAllAppenders();
+    for (int pair = 0; pair < 3; ++pair)
+        Log::init();
+    testing::internal::CaptureStdout();
+    LOG4CPLUS_INFO(Log::logger("COPYHANDLER"), "news");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "INFO - news\n");
+}
+
 TEST(LogFormat, CutsLongTexts)
 {
     EXPECT_EQ(Log::Format("%s", std::string(5000, 'x').c_str()), std::string(4095, 'x'));
