@@ -408,6 +408,14 @@ TEST_F(Extraction, HardLinksLeadToTheFileOfTheSameExtraction)
         }
         EXPECT_FALSE(fs::exists(folder / place / "lost"));
     }
+    // A link is asked back when somebody has worked on the file.
+    writeFile(target / "d/first", "changed");
+    fs::remove(target / "third");
+    EXPECT_EQ(reader->extractFile(context, reader->findItem(L"third", ZuItemFlag::any), wide(target).c_str(), nullptr,
+                                  extracting(ZU_OVERWRITE_ALWAYS, 3), nullptr, wholeTree),
+              1U);
+    EXPECT_EQ(readFile(target / "third"), "content");
+    EXPECT_EQ(readFile(target / "d/first"), "changed");
     fs::remove_all(target);
     extractTo(target, 3 | ZuItemOption::hardLinks);
     EXPECT_EQ(readFile(target / "third"), "content");

@@ -2,21 +2,17 @@
 
 #include <Brimcore/foundation/text_conversion.h>
 
-namespace {
-
-FileVersion versionOf(struct stat const& status)
+FileVersion FileVersion::of(struct stat const& status)
 {
     return {status.st_dev, status.st_ino, status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
 }
-
-} // namespace
 
 std::optional<FileVersion> FileVersion::ofPath(wchar_t const* path)
 {
     struct stat status;
     if (!path || ::stat(nativeFromWide(path).c_str(), &status) != 0)
         return std::nullopt;
-    return versionOf(status);
+    return of(status);
 }
 
 std::optional<FileVersion> FileVersion::ofDescriptor(int descriptor)
@@ -24,5 +20,5 @@ std::optional<FileVersion> FileVersion::ofDescriptor(int descriptor)
     struct stat status;
     if (::fstat(descriptor, &status) != 0)
         return std::nullopt;
-    return versionOf(status);
+    return of(status);
 }

@@ -12,6 +12,7 @@ struct FileVersion {
     long long modifiedSeconds;
     long long modifiedNanoseconds;
 
+    static FileVersion of(struct stat const& status);
     static std::optional<FileVersion> ofPath(wchar_t const* path);
     static std::optional<FileVersion> ofDescriptor(int descriptor);
 

@@ -1,6 +1,6 @@
 #include "archive/extract/extract_file.h"
 
-#include "archive/writer/hard_link_memory.h"
+#include "archive/editable/file_version.h"
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -14,13 +14,20 @@ namespace {
 // No file system takes a longer one.
 constexpr unsigned int maxLinkTarget = 4096;
 
-// Where the files of an archive were written, for the hard links among them.
 constexpr wchar_t const* linkMapName = L"LinkExtractMap";
 
-unsigned long long keyOf(ZuArchiveItem* item)
-{
-    return reinterpret_cast<std::uintptr_t>(item);
-}
+// Where the files of an archive were written, for the hard links among them.
+struct WrittenFiles : ZuCounted<ZuObject> {
+    struct File {
+        // An archive that is edited lets items go, and no other may get the address meanwhile.
+        ZuPtr<ZuArchiveItem> item;
+        ZuString path;
+        FileVersion version;
+    };
+    std::map<ZuArchiveItem*, File> files;
+
+    void* getInterface(unsigned int) override { return nullptr; }
+};
 
 [[noreturn]] void fail(wchar_t const* path)
 {
@@ -33,14 +40,18 @@ unsigned long long keyOf(ZuArchiveItem* item)
 ZuString ExtractFile::writtenPath(ZuArchiveItem* item, ZuString const& path)
 {
     ZuPtr<ZuObject> const kept = context_ ? context_->getArchiveObject(archive_, linkMapName) : nullptr;
-    auto* const written = interfaceOf<LinkNodeMap>(static_cast<ZuObject*>(kept));
-    ZuString const known = written ? written->find(keyOf(item)) : nullptr;
-    if (known.empty() || known == path)
+    auto* const written = dynamic_cast<WrittenFiles*>(static_cast<ZuObject*>(kept));
+    if (!written)
         return {};
-    // An earlier extraction may have gone to another place, and the file may be gone since.
+    auto const known = written->files.find(item);
+    if (known == written->files.end() || known->second.path == path)
+        return {};
+    // An earlier extraction may have gone to another place, and the file may be gone or changed since.
     try {
         struct stat status;
-        return targetFolder().getStat(status, known) && S_ISREG(status.st_mode) ? known : ZuString();
+        bool const isSame =
+            targetFolder().getStat(status, known->second.path) && FileVersion::of(status) == known->second.version;
+        return isSame ? known->second.path : ZuString();
     } catch (ZuFileException const&) {
         return {};
     }
@@ -48,15 +59,16 @@ ZuString ExtractFile::writtenPath(ZuArchiveItem* item, ZuString const& path)
 
 void ExtractFile::keepWrittenPath(ZuArchiveItem* item, ZuString const& path)
 {
-    if (!context_)
+    struct stat status;
+    if (!context_ || !targetFolder().getStat(status, path) || !S_ISREG(status.st_mode))
         return;
     ZuPtr<ZuObject> const kept = context_->getArchiveObject(archive_, linkMapName);
-    ZuPtr<LinkNodeMap> written = interfaceOf<LinkNodeMap>(static_cast<ZuObject*>(kept));
+    ZuPtr<WrittenFiles> written = dynamic_cast<WrittenFiles*>(static_cast<ZuObject*>(kept));
     if (!written) {
-        written = LinkNodeMap::create();
+        written = makeObject<WrittenFiles>();
         context_->setArchiveObject(archive_, linkMapName, written);
     }
-    written->insert(keyOf(item), path);
+    written->files.insert_or_assign(item, WrittenFiles::File{item, path, FileVersion::of(status)});
 }
 
 void ExtractFile::setHardLink(ZuStat& stat, ZuString const& writtenPath)
