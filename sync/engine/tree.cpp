@@ -2,6 +2,10 @@
 
 #include "support/path_relations.h"
 
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <climits>
+
 namespace Daxel {
 
 std::wstring Tree::pathFor(std::wstring_view key, bool isFolder) const
@@ -30,6 +34,9 @@ std::wstring Tree::changeKey(std::wstring_view path, bool isFolder) const
 
 bool Tree::lacks(std::wstring const& path, bool isFolder) const
 {
+    // A folder above has got a longer name: the item is there, but no path leads to it any more.
+    if (nativeFromWide(path).size() >= PATH_MAX)
+        return false;
     ItemVersion const now = ItemVersion::at(path);
     bool const isOtherKind = now.kind == (isFolder ? ItemKind::file : ItemKind::folder);
     return (!now || isOtherKind) && !passesThroughLink(folder, path);

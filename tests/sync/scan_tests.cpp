@@ -3,6 +3,7 @@
 #include "support/clock.h"
 #include "synced_folders.h"
 
+#include <climits>
 #include <unistd.h>
 
 namespace Daxel {
@@ -159,6 +160,27 @@ TEST_F(Scan, GoesOnWhenFoldersAreNestedTooDeeplyForAPath)
     EXPECT_EQ(container("a"), "text");
     cycle();
     EXPECT_TRUE(pair->ok);
+}
+
+// The encrypted folder has the longer path, so only the containers can't be reached any more.
+TEST_F(Scan, MissesNoFileThatARenamedFolderHasPutOutOfReach)
+{
+    fs::path const encrypted = outside / "a folder in the folder of the cloud client";
+    fs::create_directory(encrypted);
+    pair->setDestFolder(encrypted.wstring());
+    std::string const name(200, 'n');
+    fs::path folder = "a";
+    while ((inside / folder / name / "file").native().size() < PATH_MAX - 200)
+        folder /= name;
+    savePlain((folder / "file").native(), "text");
+    cycle();
+    std::size_t const room = PATH_MAX - 1 - (inside / folder / "file").native().size();
+    ASSERT_LE(room, 254u);
+    fs::path const renamed(std::string(room + 1, 'b'));
+    fs::rename(inside / "a", inside / renamed);
+    cycle();
+    cycle();
+    EXPECT_EQ(plain((renamed / folder.lexically_relative("a") / "file").native()), "text");
 }
 
 } // namespace
