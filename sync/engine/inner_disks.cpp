@@ -12,7 +12,6 @@
 #include <memory>
 #include <mntent.h>
 #include <optional>
-#include <sys/stat.h>
 
 namespace Daxel {
 
@@ -72,27 +71,6 @@ FolderIdentity diskAt(Disks const& disks, std::wstring const& path)
     return disk == disks.end() ? FolderIdentity{} : disk->second;
 }
 
-// Whether files that are known in the folder are missing at the place. One that is there tells a disk from an empty new
-// one; but an ordinary folder may hold what was there before the disk, or what a program has made anew.
-bool missesFiles(Tree const& tree, std::wstring const& folder, std::wstring const& place, bool isOtherDisk)
-{
-    bool hasFiles = false;
-    std::wstring const below = folder + L'/';
-    for (auto state = tree.states.lower_bound(below); state != tree.states.end() && state->first.starts_with(below);
-         ++state) {
-        if (recordsFolder(state->second))
-            continue;
-        struct stat status;
-        bool const isThere = lstat(nativeFromWide(place + state->first.substr(folder.size())).c_str(), &status) == 0;
-        if (isOtherDisk && isThere)
-            return false;
-        if (!isOtherDisk && !isThere)
-            return true;
-        hasFiles = true;
-    }
-    return isOtherDisk && hasFiles;
-}
-
 // Whether files would count as deleted because a disk has come, gone or been exchanged.
 bool isDoubtful(Tree const& tree, std::wstring const& path, Disks const& before, Disks const& now)
 {
@@ -102,8 +80,8 @@ bool isDoubtful(Tree const& tree, std::wstring const& path, Disks const& before,
     if (!is)
         for (auto const& [place, disk] : now)
             if (disk == was && !before.contains(place)) // it went along with a folder that was renamed
-                return missesFiles(tree, path, place, true);
-    return missesFiles(tree, path, path, was && is);
+                return missesKnownItems(tree, path, place, true);
+    return missesKnownItems(tree, path, path, was && is);
 }
 
 } // namespace

@@ -7,7 +7,6 @@
 #include <boost/filesystem/fstream.hpp>
 #include <boost/filesystem/operations.hpp>
 
-#include <algorithm>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -15,54 +14,46 @@
 
 namespace Daxel {
 
-namespace {
-
-struct OpenFolder {
-    int const descriptor;
-
-    explicit OpenFolder(std::wstring const& path)
-        : descriptor(path.empty() ? -1 : open(nativeFromWide(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))
-    {
-    }
-    ~OpenFolder()
-    {
-        if (descriptor >= 0)
-            ::close(descriptor);
-    }
-    OpenFolder(OpenFolder const&) = delete;
-    OpenFolder& operator=(OpenFolder const&) = delete;
-};
-
-// Folders count only when there is nothing else: programs make those that they miss, on an empty mount point too.
-bool holdsKnownItem(OpenFolder const& root, Tree const& tree)
+FolderIdentity identityOf(std::wstring const& folder)
 {
-    bool const hasFiles =
-        !std::ranges::all_of(tree.states, [](auto const& state) { return recordsFolder(state.second); });
-    return std::ranges::any_of(tree.states, [&](auto const& state) {
-        if (hasFiles && recordsFolder(state.second))
-            return false;
-        struct stat status;
-        std::string const key = nativeFromWide(keyBelow(tree.folder, state.first, true));
-        return fstatat(root.descriptor, key.c_str() + 1, &status, AT_SYMLINK_NOFOLLOW) == 0;
-    });
-}
-
-FolderIdentity identityOf(OpenFolder const& folder)
-{
+    int const descriptor =
+        folder.empty() ? -1 : open(nativeFromWide(folder).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0)
+        return {};
     struct stat status;
     struct statfs fileSystem;
-    if (folder.descriptor < 0 || fstat(folder.descriptor, &status) != 0 || fstatfs(folder.descriptor, &fileSystem) != 0)
+    bool const isKnown = fstat(descriptor, &status) == 0 && fstatfs(descriptor, &fileSystem) == 0;
+    ::close(descriptor);
+    if (!isKnown)
         return {};
     auto const& id = fileSystem.f_fsid.__val;
     return {static_cast<unsigned long long>(static_cast<unsigned>(id[1])) << 32 | static_cast<unsigned>(id[0]),
             status.st_ino};
 }
 
-} // namespace
-
-FolderIdentity identityOf(std::wstring const& folder)
+bool missesKnownItems(Tree const& tree, std::wstring const& folder, std::wstring const& place, bool isOtherDisk)
 {
-    return identityOf(OpenFolder(folder));
+    std::wstring const below = folder + L'/';
+    auto const first = tree.states.lower_bound(below);
+    auto last = first;
+    bool hasFiles = false;
+    for (; last != tree.states.end() && last->first.starts_with(below); ++last)
+        hasFiles |= !recordsFolder(last->second);
+
+    bool isAnyMissing = false;
+    for (auto state = first; state != last; ++state) {
+        bool const isFolder = recordsFolder(state->second);
+        if (isFolder && hasFiles)
+            continue;
+        struct stat status;
+        bool const isThere = lstat(nativeFromWide(place + state->first.substr(folder.size())).c_str(), &status) == 0;
+        if (!isThere && !isOtherDisk)
+            return true;
+        if (isThere && isOtherDisk && (isFolder || status.st_mtim.tv_sec <= recordedTime(state->second)))
+            return false;
+        isAnyMissing |= !isThere;
+    }
+    return isAnyMissing;
 }
 
 NotedRoots readNotedRoots(boost::filesystem::path const& file)
@@ -77,11 +68,9 @@ NotedRoots readNotedRoots(boost::filesystem::path const& file)
 FolderIdentity identifyRoot(Tree const& tree, NotedRoots const& notedRoots)
 {
     FolderIdentity const& noted = notedRoots[tree.isEncrypted];
-    OpenFolder const root(tree.folder);
-    FolderIdentity const found = identityOf(root);
-    if (!found)
-        return found;
-    bool const isTrusted = found == noted || !noted || tree.states.empty() || holdsKnownItem(root, tree);
+    FolderIdentity const found = identityOf(tree.folder);
+    bool const isTrusted =
+        !found || found == noted || !noted || !missesKnownItems(tree, tree.folder, tree.folder, true);
     return isTrusted ? found : FolderIdentity{};
 }
 

@@ -22,13 +22,19 @@ struct FolderIdentity {
 
 FolderIdentity identityOf(std::wstring const& folder);
 
+// Whether items that are known below the folder would count as deleted, were the place taken for it. Another disk, or a
+// known one under a new number, is the right one as soon as it holds a file that is as old as it should be. Anything
+// else may be what programs have made anew because they missed it, and what lay there before the disk was mounted.
+// Folders tell nothing as long as there are files.
+bool missesKnownItems(Tree const& tree, std::wstring const& folder, std::wstring const& place, bool isOtherDisk);
+
 // Source and destination, as they were when the state lists were last written.
 using NotedRoots = std::array<FolderIdentity, 2>;
 
 NotedRoots readNotedRoots(boost::filesystem::path const& file);
 
-// None when there is no such folder, or when it's another one than the noted and holds no file that the tree's state
-// list knows.
+// None when there is no such folder, or when it's another one than the noted and misses what the tree's state list
+// knows.
 FolderIdentity identifyRoot(Tree const& tree, NotedRoots const& noted);
 
 // Both are set, and neither is or holds the other, whatever links lead there.

@@ -114,8 +114,8 @@ TEST_F(Deletions, ForgetAllBelowAFolder)
 TEST_F(Deletions, NeedTheFolderToBeThere)
 {
     for (bool const isSource : {true, false}) {
-        // An empty mount point, and one where a program has made the folder that it missed.
-        for (std::string const mountPoint : {"", ".", "docs"}) {
+        // An empty mount point, and those where programs have made the folder or the file that they missed.
+        for (std::string const mountPoint : {"", ".", "docs", "a"}) {
             SCOPED_TRACE(testing::Message() << isSource << mountPoint);
             savePlain("a", "text");
             savePlain("docs/b", "text");
@@ -124,7 +124,10 @@ TEST_F(Deletions, NeedTheFolderToBeThere)
             Tree const before = plainTree();
             fs::path const root = isSource ? inside : outside;
             fs::rename(root, top / "unmounted");
-            if (!mountPoint.empty())
+            ++now;
+            if (mountPoint == "a")
+                isSource ? savePlain("a", "") : saveContainer("a", "");
+            else if (!mountPoint.empty())
                 fs::create_directories(root / mountPoint);
             scan();
             carryOver();
