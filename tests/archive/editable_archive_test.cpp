@@ -575,6 +575,22 @@ TEST_F(EditableArchive, CrossesFileSystemsAndWipesTheOldFile)
     }
 }
 
+TEST_F(EditableArchive, GoesOnAfterItWroteFrontToBack)
+{
+    Files files = {{"a", compressible(3000)}, {"b", "text"}};
+    makeArchive(files);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setFlags(options->getFlags() | ZuArchiveOption::sequential);
+    for (char const* const name : {"c", "d"}) {
+        writeFile(folder / name, files[name] = name);
+        addFile(edited, context, name, adding());
+        save(edited, context, options);
+    }
+    EXPECT_EQ(readAll(newContext()), files);
+}
+
 TEST_F(EditableArchive, KeepsTheProgramInFront)
 {
     makeArchive({{"a", "text"}});

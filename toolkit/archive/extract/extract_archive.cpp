@@ -97,7 +97,8 @@ void ExtractArchive::initialize(ZuSession* session, ZuArchiveOptions* archiveOpt
     archiveStream_ = stream;
     rootFolder_ = stream ? ZuPtr(rootFolder) : ArchiveRootFolder::create();
     rootFolder_->assign(this);
-    if (archiveOptions_->getFlags() & ZuArchiveOption::sequential)
+    // With its tree, as from the writer, every entry can be read where it lies.
+    if (!stream && (archiveOptions_->getFlags() & ZuArchiveOption::sequential))
         archiveFlags_ |= ZuArchiveFlag::sequential;
 }
 
