@@ -63,13 +63,18 @@ private:
         }
     }
 
+    static bool isStillThere(std::wstring const& path)
+    {
+        return ItemVersion::at(path) && !isSpelledOtherwise(nativeFromWide(path));
+    }
+
     void renameFolder(std::wstring const& deleted, std::wstring const& added)
     {
         std::wstring const from = afterEarlierRenames(deleted);
         if (from == added) // it went along with its parent
             return;
         ItemVersion const folder = ItemVersion::at(added);
-        if (ItemVersion::at(from) || folder.kind != ItemKind::folder || !renameCounterpart(from, added, folder))
+        if (isStillThere(from) || folder.kind != ItemKind::folder || !renameCounterpart(from, added, folder))
             return;
         renamed_.emplace_back(from, added);
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(counterpart(added, true)).c_str());
@@ -83,7 +88,7 @@ private:
     void renameFile(std::wstring const& deleted, std::wstring const& added)
     {
         ItemVersion const file = ItemVersion::at(added);
-        if (ItemVersion::at(deleted) || file.kind != ItemKind::file || !isSameFile(deleted, file) ||
+        if (isStillThere(deleted) || file.kind != ItemKind::file || !isSameFile(deleted, file) ||
             !renameCounterpart(deleted, added, file))
             return;
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(deleted).c_str());

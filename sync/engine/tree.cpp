@@ -39,7 +39,7 @@ bool Tree::lacks(std::wstring const& path, bool isFolder) const
         return false;
     ItemVersion const now = ItemVersion::at(path);
     bool const isOtherKind = now.kind == (isFolder ? ItemKind::file : ItemKind::folder);
-    return (!now || isOtherKind) && !passesThroughLink(folder, path);
+    return (!now || isOtherKind || isSpelledOtherwise(nativeFromWide(path))) && !passesThroughLink(folder, path);
 }
 
 bool Tree::isAsKnown(std::wstring const& path, ItemVersion const& now) const

@@ -74,13 +74,33 @@ FolderListing::FolderListing(FolderListing const& parent, std::string const& nam
         fail("Could not list", folder_, errno);
 }
 
+bool isSpelledOtherwise(std::string const& path)
+{
+    std::size_t const slash = path.rfind('/');
+    struct stat status;
+    std::unique_ptr<DIR, int (*)(DIR*)> const handle(opendir(path.substr(0, slash + 1).c_str()), closedir);
+    if (!handle || lstat(path.c_str(), &status) != 0)
+        return false;
+    bool hasOtherName = false;
+    while (dirent const* const entry = readdir(handle.get())) {
+        if (path.compare(slash + 1, path.npos, entry->d_name) == 0)
+            return false;
+        hasOtherName |= entry->d_ino == status.st_ino;
+    }
+    return hasOtherName;
+}
+
 std::unordered_set<std::string> quickListing(std::string const& folder)
 {
     std::unordered_set<std::string> names;
     if (std::unique_ptr<DIR, int (*)(DIR*)> const handle(opendir(folder.c_str()), closedir); handle) {
         while (dirent const* const entry = readdir(handle.get())) {
-            if (entry->d_type == DT_REG || entry->d_type == DT_DIR)
-                names.insert(std::string(entry->d_name) + (entry->d_type == DT_DIR ? "/" : ""));
+            unsigned char type = entry->d_type;
+            struct stat status;
+            if (type == DT_UNKNOWN && fstatat(dirfd(handle.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0)
+                type = IFTODT(status.st_mode);
+            if (type == DT_REG || type == DT_DIR)
+                names.insert(std::string(entry->d_name) + (type == DT_DIR ? "/" : ""));
         }
     }
     return names;

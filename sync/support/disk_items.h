@@ -54,8 +54,11 @@ private:
     std::unique_ptr<DIR, Closer> handle_;
 };
 
-// The names of the files in a folder, and those of its folders with a "/" at the end. Much faster than a question about
-// each; so what the folder itself can't tell is left out.
+// Whether the item that the path leads to has another name by now: many disks take letters of either case.
+bool isSpelledOtherwise(std::string const& path);
+
+// The names of the files in a folder, and those of its folders with a "/" at the end. On most disks much faster than a
+// question about each.
 std::unordered_set<std::string> quickListing(std::string const& folder);
 
 } // namespace Daxel

@@ -2,6 +2,32 @@
 
 #include "support/md5_helper.h"
 
+#include <cerrno>
+#include <fcntl.h>
+#include <strings.h>
+#include <sys/stat.h>
+
+namespace {
+
+// Plays a disk that takes letters of either case; empty for none.
+std::filesystem::path folderOfEitherCase;
+
+} // namespace
+
+// The engine's code calls this one, as it is linked into the tests.
+extern "C" int lstat(char const* path, struct stat* status) noexcept
+{
+    int const result = fstatat(AT_FDCWD, path, status, AT_SYMLINK_NOFOLLOW);
+    std::filesystem::path const asked = path;
+    if (result == 0 || errno != ENOENT || folderOfEitherCase.empty() || asked.parent_path() != folderOfEitherCase)
+        return result;
+    for (auto const& entry : std::filesystem::directory_iterator(folderOfEitherCase))
+        if (strcasecmp(entry.path().c_str(), path) == 0)
+            return fstatat(AT_FDCWD, entry.path().c_str(), status, AT_SYMLINK_NOFOLLOW);
+    errno = ENOENT;
+    return -1;
+}
+
 namespace Daxel {
 namespace {
 
@@ -146,6 +172,26 @@ TEST_F(Renames, AreRecognisedAfterARunThatWasCutShort)
     expectNoCopy();
     cycle();
     expectBoth({{"c", "other text"}, {"papers/", ""}, {"papers/a", "text"}});
+}
+
+// The old name still leads to the file. Taken for a second one, it would be deleted with its double.
+TEST_F(Renames, MayOnlyChangeTheCaseOfLetters)
+{
+    savePlain("letter", "text");
+    savePlain("Docs/a", "text");
+    cycle();
+    expectNoCopy();
+    folderOfEitherCase = inside;
+    fs::rename(inside / "letter", inside / "Letter");
+    fs::rename(inside / "Docs", inside / "docs");
+    cycle();
+    expectBoth({{"Letter", "text"}, {"docs/", ""}, {"docs/a", "text"}});
+    folderOfEitherCase = outside;
+    fs::rename(outside / "Letter.daxel", outside / "LETTER.daxel");
+    cycle();
+    cycle();
+    folderOfEitherCase.clear();
+    expectBoth({{"LETTER", "text"}, {"docs/", ""}, {"docs/a", "text"}});
 }
 
 } // namespace
