@@ -8,11 +8,37 @@
 #include <boost/filesystem/operations.hpp>
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
 namespace Daxel {
+
+namespace {
+
+// Some file systems number their folders anew each time they are mounted, and most take the number of their device for
+// an id. Only btrfs tells a snapshot from what it was taken of.
+bool isAnotherDirectory(std::wstring const& folder, FolderIdentity const& found, FolderIdentity const& noted)
+{
+    struct statfs fileSystem;
+    if (statfs(nativeFromWide(folder).c_str(), &fileSystem) != 0)
+        return false;
+    switch (static_cast<unsigned int>(fileSystem.f_type)) {
+    case MSDOS_SUPER_MAGIC:
+    case EXFAT_SUPER_MAGIC:
+    case FUSE_SUPER_MAGIC:
+    case CIFS_SUPER_MAGIC:
+    case SMB2_SUPER_MAGIC:
+        return false;
+    case BTRFS_SUPER_MAGIC:
+        return found != noted;
+    default:
+        return found.inode != noted.inode;
+    }
+}
+
+} // namespace
 
 FolderIdentity identityOf(std::wstring const& folder)
 {
@@ -69,9 +95,17 @@ FolderIdentity identifyRoot(Tree const& tree, NotedRoots const& notedRoots)
 {
     FolderIdentity const& noted = notedRoots[tree.isEncrypted];
     FolderIdentity const found = identityOf(tree.folder);
-    bool const isTrusted =
-        !found || found == noted || !noted || !missesKnownItems(tree, tree.folder, tree.folder, true);
-    return isTrusted ? found : FolderIdentity{};
+    if (!found || found == noted || !noted)
+        return found;
+    // A cloud client may well fetch the encrypted folder anew.
+    bool const isOtherDisk = tree.isEncrypted || !isAnotherDirectory(tree.folder, found, noted);
+    return missesKnownItems(tree, tree.folder, tree.folder, isOtherDisk) ? FolderIdentity{} : found;
+}
+
+bool isRestored(Tree const& tree, NotedRoots const& noted)
+{
+    return identityOf(tree.folder) && !identifyRoot(tree, noted) &&
+           !missesKnownItems(tree, tree.folder, tree.folder, true);
 }
 
 bool areSeparateFolders(std::wstring const& source, std::wstring const& dest)

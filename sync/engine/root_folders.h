@@ -37,6 +37,10 @@ NotedRoots readNotedRoots(boost::filesystem::path const& file);
 // knows.
 FolderIdentity identifyRoot(Tree const& tree, NotedRoots const& noted);
 
+// Whether the plain folder is one that holds known files, but not all: a backup, as a rule. What was saved after it was
+// made is missing there, and nobody has deleted it.
+bool isRestored(Tree const& tree, NotedRoots const& noted);
+
 // Both are set, and neither is or holds the other, whatever links lead there.
 bool areSeparateFolders(std::wstring const& source, std::wstring const& dest);
 

@@ -91,7 +91,8 @@ void SyncPair::initState()
     if (!isMissing)
         loadStateFromDisk();
     // A list without the other tells that one of the folders is new.
-    if (isMissing || srcStateList.empty() != destStateList.empty())
+    if (isMissing || srcStateList.empty() != destStateList.empty() ||
+        isRestored(sourceTree(), readNotedRoots(notedRootsFile())))
         stateMissingIndex();
 }
 

@@ -89,6 +89,30 @@ TEST_F(State, OfAFormerFolderIsForgotten)
     EXPECT_EQ(readFile(top / "new/a"), "text");
 }
 
+// After a crash the user copies yesterday's backup to where the folder was.
+TEST_F(State, OfTheFolderBeforeABackupWasRestoredDeletesNothing)
+{
+    savePlain("old", "text");
+    savePlain("changed", "first");
+    cycle();
+    fs::path const backup = top / "backup";
+    fs::copy(inside, backup, fs::copy_options::recursive);
+    for (char const* const name : {"old", "changed"})
+        setTime(backup / name, now - 1);
+    savePlain("new", "text");
+    savePlain("changed", "second");
+    cycle();
+    Tree const before = plainTree();
+    fs::rename(inside, top / "crashed");
+    fs::rename(backup, inside);
+    cycle();
+    EXPECT_FALSE(pair->ok);
+    start();
+    cycle();
+    EXPECT_EQ(plainTree(), before);
+    EXPECT_EQ(encryptedTree(), before);
+}
+
 TEST_F(State, IsWrittenDuringALongCycle)
 {
     for (char const* const name : {"a", "b", "c"})
