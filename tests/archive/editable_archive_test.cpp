@@ -358,6 +358,9 @@ TEST_F(EditableArchive, KeepsTheDataOfHardLinks)
         ASSERT_NE(a->getSize(), b->getSize());
         ZuArchiveItem* const file = a->getSize() != 0 ? a : b;
         std::string const link = file == a ? "in/b" : "in/a";
+        ZuPtr<ZuItemOptions> const encrypting = adding();
+        encrypting->setOptionFlags(encrypting->getOptionFlags() | ZuItemOption::encryptCopies);
+        edited->modifyItem(context, file == a ? b : a, nullptr, nullptr, nullptr, encrypting);
         Files expected{{link, "shared"}};
         if (edit[0] == 'd') {
             edited->modifyItemFlags(context, file, ZuItemFlag::deleted, 0, false);
@@ -487,6 +490,30 @@ TEST_F(EditableArchive, EncryptsInEverySaveWhatItWasAskedTo)
     EXPECT_EQ(readAll(context), (Files{{"away", "secret one"}, {"empty", "secret two"}}));
 }
 
+// Without the old password an entry is copied as it is. Cancelled there, the next save still has to encrypt it anew.
+TEST_F(EditableArchive, EncryptsAnewAfterACancelledSave)
+{
+    struct CancelsCopies : Reports {
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            return kind == ZU_PROGRESS_COPY_STORED ? ZuStatus::cancelled : 0;
+        }
+    };
+    makeArchive({{"a", "text"}}, itemOptions(ZU_METHOD_STORE, ZU_ENCRYPT_AES_256));
+    std::vector<std::string> const before = storedEntries(archive);
+    ZuPtr<ZuArchiveContext> const context = newContext({"another password"});
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuItemOptions> const options = itemOptions(ZU_METHOD_STORE, ZU_ENCRYPT_AES_256);
+    options->setOptionFlags(options->getOptionFlags() | ZuItemOption::encryptCopies);
+    edited->modifyItem(context, edited->findItem(L"a", ZuItemFlag::any), nullptr, nullptr, nullptr, options);
+    context->addProgressListener(makeObject<CancelsCopies>());
+    EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::cancelled);
+    save(edited, newContext());
+    EXPECT_NE(storedEntries(archive), before);
+    EXPECT_EQ(readAll(newContext()), (Files{{"a", "text"}}));
+}
+
 TEST_F(EditableArchive, HidesAllThatWasReadableWhenItHidesNames)
 {
     writeFile(folder / "new", "new secret");
@@ -517,6 +544,8 @@ TEST_F(EditableArchive, ReadsWhatIsNotSavedYet)
     ZuPtr<ZuDelayArchive> const edited = open(context);
     addFile(edited, context, "b", adding());
     addFile(edited, context, "d", adding());
+    writeFile(folder / "dropped", "added and deleted");
+    edited->modifyItemFlags(context, addFile(edited, context, "dropped", adding()), ZuItemFlag::deleted, 0, false);
     edited->renameItem(context, edited->findItem(L"c", ZuItemFlag::any), nullptr, L"e");
     // The same data again, by a link to an entry that has no file.
     ZuStat stat = fileStat(L"copy", 0);

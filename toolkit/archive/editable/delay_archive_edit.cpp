@@ -298,7 +298,8 @@ ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext*, ZuArchiveItem* item, 
     if (!item)
         return nullptr;
 
-    bool const convert = link || (options && (options->getOptionFlags() & changesData)) ||
+    // A hard link has no data of its own to change.
+    bool const convert = link || (options && (options->getOptionFlags() & changesData) && !isHardLink(item)) ||
                          (archiveType_ != ZU_ARCHIVE_ZIP && changes.getUsageMask() != 0);
     DelayArchiveItem* const changed = convert ? convertItem(item) : interfaceOf<DelayArchiveItem>(item);
     if (convert && !changed)

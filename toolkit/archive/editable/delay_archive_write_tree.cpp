@@ -249,6 +249,26 @@ unsigned int DelayArchive::reportSource(ArchiveContext* context, DelayArchiveIte
     return context->notifyProgressResult(this, item, ZU_PROGRESS_SOURCE_FAILED, name, result);
 }
 
+namespace {
+
+// For one attempt. A cancelled one leaves them as they were, too: the next save is to do what was asked.
+class OtherOptionFlags {
+public:
+    OtherOptionFlags(ZuItemOptions& options, unsigned short flags) : options_(options), kept_(options.getOptionFlags())
+    {
+        options.setOptionFlags(flags);
+    }
+    ~OtherOptionFlags() { options_.setOptionFlags(kept_); }
+    OtherOptionFlags(OtherOptionFlags const&) = delete;
+    OtherOptionFlags& operator=(OtherOptionFlags const&) = delete;
+
+private:
+    ZuItemOptions& options_;
+    unsigned short const kept_;
+};
+
+} // namespace
+
 // The new data can't be had: the entry stays what it was. Answers failure for an entry that wasn't there before.
 unsigned int DelayArchive::saveOriginal(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
                                         ZuArchiveFolder* folder, wchar_t const* name, unsigned int failure,
@@ -268,9 +288,8 @@ unsigned int DelayArchive::saveOriginal(ArchiveContext* context, DelayArchiveIte
     else
         record = item->getRecord();
     record.setName(name);
-    options.setOptionFlags(optionFlags & ~forCopies);
+    OtherOptionFlags const asStored(options, optionFlags & ~forCopies);
     unsigned int const result = original->processLink(context, writer, record, folder, &options, out);
-    options.setOptionFlags(optionFlags);
     if (result != 0 && result != ZuStatus::cancelled)
         reportSource(context, item, original, result);
     return result;

@@ -44,11 +44,11 @@ unsigned int ExtractFileSet::extractPattern(wchar_t const* pattern, wchar_t cons
             name.toLower();
         return zuFileMatch(name.str() ? name.str() : L"", wanted.str() ? wanted.str() : L"", 0);
     };
-    constexpr unsigned int notDeleted = ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
+    constexpr unsigned int states = ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
     ZuArchiveFolder* const folder = base ? base : static_cast<ZuArchiveFolder*>(&*archive_);
     ZuPtr<ZuArchiveItemSet> const set = zuCreateArchiveItemSet();
-    ZuPtr<ZuIterator> const items =
-        folder->itemIterator(ZuItemFlag::any | notDeleted, (flags & ZuExtractFileFlag::recurse) != 0, ZU_SORT_NONE, 0);
+    ZuPtr<ZuIterator> const items = folder->itemIterator(
+        ZuItemFlag::any | states, (flags & ZuExtractFileFlag::recurse) != 0, ZU_SORT_NONE, ZuItemFlag::deleted);
     while (ZuArchiveItem* const item = items->next()) {
         if (matches(item))
             set->addItem(item);
