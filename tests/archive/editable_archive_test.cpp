@@ -320,6 +320,36 @@ TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
               2);
 }
 
+TEST_F(EditableArchive, LeavesSourcesThatChangedSinceTheyWereRead)
+{
+    // Somebody goes on writing while the rest is saved.
+    struct Writer : Reports {
+        std::filesystem::path file;
+        unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem* item, ZU_PROGRESS kind, wchar_t const*,
+                                 unsigned int) override
+        {
+            if (kind == ZU_PROGRESS_SAVE_ITEM && item && ZuString::compare(item->getName(), L"log") == 0)
+                std::ofstream(file, std::ios::app) << "second line";
+            return 0;
+        }
+    };
+    makeArchive({{"old", "old"}});
+    writeFile(folder / "log", "first line\n");
+    writeFile(folder / "moved", "moved");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<Writer> const writer = makeObject<Writer>();
+    writer->file = folder / "log";
+    context->addProgressListener(writer);
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuItemOptions> const options = adding();
+    options->setSaveActions(ZuSaveAction::removeSource);
+    for (char const* const name : {"log", "moved"})
+        ASSERT_TRUE(addFile(edited, context, name, options));
+    save(edited, context);
+    EXPECT_EQ(filesBeside(), (std::vector<std::string>{"log", "test.zip"}));
+    EXPECT_EQ(readFile(folder / "log"), "first line\nsecond line");
+}
+
 // Without a reader on the new archive, a further save asks for the sources once more.
 TEST_F(EditableArchive, KeepsWhatItTookTheSourceOf)
 {

@@ -21,6 +21,7 @@
 #include <functional>
 #include <map>
 
+class DataLinkFile;
 class DirectoryProperties;
 
 class DelayArchive : public ZuCounted<ZuDelayArchive> {
@@ -212,7 +213,7 @@ private:
 
     // delay_archive_remove_sources.cpp
     void saveComplete(ArchiveContext* context, ZuArchiveOptions& options);
-    void saveCompleteDeleteSource(ArchiveContext* context, ZuArchiveItem* item, wchar_t const* path,
+    void saveCompleteDeleteSource(ArchiveContext* context, ZuArchiveItem* item, DataLinkFile const& source,
                                   ZU_FILE_WIPE wipeMode);
 
     CZuEventQueue<ZuArchiveItem*, true> saveQueue_;

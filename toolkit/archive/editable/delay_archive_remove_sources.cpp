@@ -52,7 +52,7 @@ void DelayArchive::saveComplete(ArchiveContext* context, ZuArchiveOptions& optio
             if (!source)
                 return;
             context->notifyProgress(this, item, ZU_PROGRESS_REMOVE_SOURCES, source->getPath(), ++done, total);
-            saveCompleteDeleteSource(context, item, source->getPath(), options.getFileWipe());
+            saveCompleteDeleteSource(context, item, *source, options.getFileWipe());
         });
         end(0);
     } catch (ZuException const& failure) {
@@ -66,15 +66,16 @@ void DelayArchive::saveComplete(ArchiveContext* context, ZuArchiveOptions& optio
     }
 }
 
-void DelayArchive::saveCompleteDeleteSource(ArchiveContext* context, ZuArchiveItem* item, wchar_t const* path,
+void DelayArchive::saveCompleteDeleteSource(ArchiveContext* context, ZuArchiveItem* item, DataLinkFile const& source,
                                             ZU_FILE_WIPE wipeMode)
 {
+    ZuString const& path = source.getPath();
     unsigned int result = 0;
     try {
         bool gone = false;
         if (item->getFlags() & ZuItemFlag::folder)
             gone = g_pFileSystem->deleteFolder(path, false);
-        else if (!isArchiveFile(path)) // which a link may have brought in under another name
+        else if (source.isUnchanged() && !isArchiveFile(path)) // which a link may have brought in under another name
             gone = wipeMode == ZU_WIPE_NONE ? g_pFileSystem->deleteFile(path)
                                             : zuFileWipe(context, this, item, path, wipeMode);
         result = gone ? 0 : sourceKept;

@@ -218,6 +218,9 @@ unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveIt
         return 0;
     }
 
+    bool const mayRemove = (item->getFlags() & ZuItemFlag::removeSource) || options.getSaveActions() != 0;
+    if (auto* const file = mayRemove ? interfaceOf<DataLinkFile>(link) : nullptr)
+        file->rememberVersion();
     ZuString const name = record.getName();
     auto* const toFile = interfaceOf<DataLinkEx>(link);
     unsigned int const result =

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "archive/create_archive.h"
+#include "archive/editable/file_version.h"
 
 #include <Brimcore/archive/items/data_link.h>
 
@@ -27,6 +28,10 @@ public:
 
     ZuString const& getPath() const { return path_; }
 
+    // Before a file is read that is to go afterwards: what is written to it meanwhile is in no archive.
+    void rememberVersion() { version_ = FileVersion::ofPath(path_); }
+    bool isUnchanged() const { return FileVersion::ofPath(path_) == version_; }
+
     void getName(ZuString& out) const override { out = path_; }
     unsigned int getType() const override { return file; }
     ZuPtr<ZuStream> getStream(ZuArchiveContext* context, unsigned int flags) override;
@@ -42,4 +47,5 @@ public:
 private:
     ZuString path_;
     unsigned char addFlags_;
+    std::optional<FileVersion> version_;
 };
