@@ -140,10 +140,9 @@ unsigned int DelayArchive::saveFile(ArchiveContext* context, CreateArchive* writ
                                     ZuArchiveFolder* folder, ZuStat* stat)
 {
     if (item->getFlags() & ZuItemFlag::unchanged) {
-        ZuStat name(nullptr, 0);
+        std::optional<ZuStat> name;
         if (auto const orphan = orphans_.find(item); orphan != orphans_.end()) {
-            name = nameOnly(stat ? stat->getName().str() : item->getName());
-            stat = &name;
+            stat = &name.emplace(nameOnly(stat ? stat->getName().str() : item->getName()));
             item = orphan->second;
         }
         if (!writer->addExistingItem(context, source_, item, folder, stat, nullptr))
