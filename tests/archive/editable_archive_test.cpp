@@ -277,6 +277,19 @@ TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
         EXPECT_EQ(readFile(archive), whole);
     }
 
+    // A file that can't be read any more was to take the place of a whole folder.
+    makeArchive({{"new/a", "first"}, {"new/b", "second"}});
+    {
+        std::string const before = readFile(archive);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        ASSERT_TRUE(addFile(edited, context, "new", adding()));
+        std::filesystem::rename(folder / "new", folder / "away");
+        EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::fileNotFound);
+        EXPECT_EQ(readFile(archive), before);
+        std::filesystem::rename(folder / "away", folder / "new");
+    }
+
     // Somebody else has saved it meanwhile.
     for (bool const replaced : {false, true}) {
         writeFile(archive, whole);

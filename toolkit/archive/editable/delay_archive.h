@@ -202,6 +202,8 @@ private:
                               ZuArchiveFolder* targetFolder);
     unsigned int saveFile(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item, ZuArchiveFolder* folder,
                           ZuStat* stat);
+    // The item's data, or those of anything below it.
+    static bool isInOldArchive(ZuArchiveItem* item);
     bool endsTheSave(ZuArchiveItem* item, unsigned int status);
     // Of an item, and of all below it.
     static void keepSources(ZuArchiveItem* item);

@@ -248,7 +248,8 @@ ZuArchiveItem* DelayArchive::changeKind(ZuArchiveItem* item, ZuStat& stat)
     }
     ZuPtr<DelayArchiveItem> const file = DelayArchiveItem::create(stat);
     file->setName(name);
-    file->setFlags(ZuItemFlag::file, 0);
+    // Old data are given up for it: a save that can't read the file must not go on without both.
+    file->setFlags(ZuItemFlag::file | (isInOldArchive(item) ? +ZuItemFlag::modified : 0), 0);
     parent->removeFolder(interfaceOf<ZuArchiveFolderItem>(item));
     return parent->insertItem(file, 0);
 }

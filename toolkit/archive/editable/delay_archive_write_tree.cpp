@@ -9,18 +9,6 @@ namespace {
 
 constexpr unsigned int sourceFlags = ZuItemFlag::clearSourceAttribute | ZuItemFlag::removeSource;
 
-// Whether the old archive holds the item's data, or those of anything below it.
-bool isInOldArchive(ZuArchiveItem* item)
-{
-    constexpr unsigned int old = ZuItemFlag::unchanged | ZuItemFlag::modified;
-    constexpr unsigned int others = ZuItemFlag::deleted | ZuItemFlag::virtualFolder;
-    unsigned int const flags = item->getFlags();
-    if ((flags & old) && !(flags & others))
-        return true;
-    auto* const contents = interfaceOf<ZuArchiveFolderItem>(item) ? interfaceOf<ZuArchiveFolder>(item) : nullptr;
-    return contents && contents->itemIterator(ZuItemFlag::any | old, true, ZU_SORT_NONE, others)->hasNext();
-}
-
 bool isOpenPgp(ZuArchiveItem* item)
 {
     ZuArchiveRootFolder* const archive = item->getArchive();
@@ -33,6 +21,17 @@ ZuStat nameOnly(wchar_t const* name)
 }
 
 } // namespace
+
+bool DelayArchive::isInOldArchive(ZuArchiveItem* item)
+{
+    constexpr unsigned int old = ZuItemFlag::unchanged | ZuItemFlag::modified;
+    constexpr unsigned int others = ZuItemFlag::deleted | ZuItemFlag::virtualFolder;
+    unsigned int const flags = item->getFlags();
+    if ((flags & old) && !(flags & others))
+        return true;
+    auto* const contents = interfaceOf<ZuArchiveFolderItem>(item) ? interfaceOf<ZuArchiveFolder>(item) : nullptr;
+    return contents && contents->itemIterator(ZuItemFlag::any | old, true, ZU_SORT_NONE, others)->hasNext();
+}
 
 // What isn't in the new archive must stay where it came from.
 void DelayArchive::keepSources(ZuArchiveItem* item)
