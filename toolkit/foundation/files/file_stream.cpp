@@ -232,11 +232,11 @@ unsigned int FileStream::readBlocks(char* to, unsigned int size)
 
 void FileStream::handToStdio()
 {
-    flags_ |= ZuFileFlag::notRegular;
     if (!file_)
         file_ = ::fdopen(descriptor_, FileSystem::stdioMode(access_));
     if (!file_)
         throw ZuException(ZuStatus::outOfMemory);
+    flags_ |= ZuFileFlag::notRegular;
 }
 
 unsigned int FileStream::readSpecial(void* buffer, unsigned int size)
@@ -452,8 +452,8 @@ unsigned int FileStream::getExtraStat(ZuStat* stat, Info* info)
     }
     struct stat status;
     if (!name_.empty() && (stat || info) && ::fstat(descriptor_, &status) == 0) {
-        // Bytes that still wait to be written count, too.
         knownSize_ = status.st_size;
+        // Bytes that still wait to be written count, too.
         if (isChanged_ && !isSpecial())
             status.st_size = std::max<unsigned long long>(status.st_size, blockStart_ + blockSize_);
         if (stat)
