@@ -242,6 +242,39 @@ TEST_F(ZipTest, CopiesStayWholeWhateverTheirOrder)
     EXPECT_EQ(difference(readAll(newContext()), files), "");
 }
 
+// Writers in the manner of Java compress even folders, and with more than 65,535 entries only ZIP64 records tell where
+// the directory is. A program in front of the archive moves both.
+TEST_F(ZipTest, ManyEntriesBehindAProgramAreReadAndCopied)
+{
+    constexpr unsigned int fileCount = 65'600;
+
+    CommandResult const made =
+        runCommand("python3 -c \"\n"
+                   "import io, sys, zipfile\n"
+                   "made = io.BytesIO()\n"
+                   "with zipfile.ZipFile(made, 'w') as z:\n"
+                   "    z.writestr('compressed/', b'', zipfile.ZIP_DEFLATED)\n"
+                   "    for i in range(int(sys.argv[2])): z.writestr(str(i), b'')\n"
+                   "with open(sys.argv[1], 'wb') as f: f.write(bytes(2 << 20) + made.getvalue())\n\" " +
+                   quoted(folder / "source.zip") + " " + std::to_string(fileCount));
+    ASSERT_EQ(made.status, 0) << made.output;
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(folder / "source.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    EXPECT_EQ(reader->itemCount(ZuItemFlag::file, true), fileCount);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    ZuPtr<ZuItemOptions> const asIs = itemOptions();
+    asIs->setOptionFlags(ZuItemOption::storeFolders);
+    for (wchar_t const* const name : {L"compressed", L"0"}) {
+        ZuArchiveItem* const item = reader->findItem(name, ZuItemFlag::any);
+        ASSERT_TRUE(item);
+        writer->addExistingItem(context, reader, item, nullptr, nullptr, asIs);
+    }
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    CommandResult const unzip = runCommand("unzip -t " + quoted(archive));
+    EXPECT_EQ(unzip.status, 0) << unzip.output;
+}
+
 // Some readers believe the local header, some the directory. Nobody may smuggle one past the other.
 TEST_F(ZipTest, CopiesTellTheSameInBothHeaders)
 {

@@ -160,11 +160,33 @@ void ZipCentralDirEnd::load(ZuStream* stream, unsigned int tailLength)
             if (readLocated64(stream, here ? zuCurrentSegment : segment, offset, here ? locator : ~0ULL)) {
                 recordOffset_ = offset;
                 recordSegment_ = segment;
+            } else if (auto const moved = here ? findMoved64(stream, locator) : std::nullopt) {
+                readLocated64(stream, zuCurrentSegment, *moved, locator);
+                recordOffset_ = *moved;
             }
         }
     }
     segmentItemCount_ = std::min(segmentItemCount_, itemCount_);
     directorySegment_ = std::min(directorySegment_, segment_);
+}
+
+// A program that was put in front of the archive moves the record away from where its locator says. The locator still
+// stands right behind it.
+std::optional<unsigned long long> ZipCentralDirEnd::findMoved64(ZuStream* stream, unsigned long long locator)
+{
+    auto const window = static_cast<unsigned int>(std::min<unsigned long long>(locator, max64));
+    stream->seek(locator - window, ZU_SEEK_BEGIN);
+    ZuBuffer const before = readExactly(stream, window, ZuStatus::damagedDirectoryEnd);
+    for (unsigned int searched = window; searched >= prefix64;) {
+        unsigned char const* const found = BufferUtil::findLastSignature(before.bytes(), searched, signature64, true);
+        if (!found)
+            break;
+        unsigned int const index = found - before.bytes();
+        if (index + prefix64 <= window && loadLittleEndian<std::uint64_t>(found + 4) == window - index - prefix64)
+            return locator - window + index;
+        searched = index + 3;
+    }
+    return {};
 }
 
 bool ZipCentralDirEnd::readLocated64(ZuStream* stream, unsigned int segment, unsigned long long offset,

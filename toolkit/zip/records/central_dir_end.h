@@ -6,6 +6,8 @@
 #include <Brimcore/foundation/stream.h>
 #include <Brimcore/zip/central_end.h>
 
+#include <optional>
+
 // How the directory itself is compressed, encrypted and checked.
 struct ZipDirectoryCoding {
     unsigned short compressMethod = 0;
@@ -75,6 +77,7 @@ private:
     void readZip32(unsigned char const* data, unsigned int length, bool checkSignature);
     void readZip64(unsigned char const* data, unsigned int length);
     void readComment(unsigned char const* data, unsigned int length);
+    static std::optional<unsigned long long> findMoved64(ZuStream* stream, unsigned long long locator);
     bool readLocated64(ZuStream* stream, unsigned int segment, unsigned long long offset, unsigned long long limit);
     unsigned char* writeZip64(unsigned char* buffer, unsigned int length, unsigned long long recordOffset) const;
     unsigned char* writeZip32(unsigned char* buffer) const;

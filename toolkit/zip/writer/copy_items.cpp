@@ -281,10 +281,13 @@ void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourc
     // Nothing to decode; what is there is padding.
     if (sourceItem->getSize() == 0) {
         wanted &= ~(ZuItemOption::encryptCopies | ZuItemOption::compressCopies);
-        item.takeCoding(*sourceItem);
+        if (!(item.getFlags() & ZuItemFlag::folder))
+            item.takeCoding(*sourceItem);
     }
 
     if (item.getFlags() & ZuItemFlag::folder) {
+        // Some tools compress the nothing in a folder, which takes two bytes.
+        item.setCompressSize(0);
         withOutput(data, [&] {
             data.start = {stream_->tell(), stream_->getSegment()};
             item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
