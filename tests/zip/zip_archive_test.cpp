@@ -254,6 +254,7 @@ TEST_F(ZipTest, ManyEntriesBehindAProgramAreReadAndCopied)
                    "made = io.BytesIO()\n"
                    "with zipfile.ZipFile(made, 'w') as z:\n"
                    "    z.writestr('compressed/', b'', zipfile.ZIP_DEFLATED)\n"
+                   "    z.writestr('full/', b'content')\n"
                    "    for i in range(int(sys.argv[2])): z.writestr(str(i), b'')\n"
                    "with open(sys.argv[1], 'wb') as f: f.write(bytes(2 << 20) + made.getvalue())\n\" " +
                    quoted(folder / "source.zip") + " " + std::to_string(fileCount));
@@ -265,7 +266,7 @@ TEST_F(ZipTest, ManyEntriesBehindAProgramAreReadAndCopied)
     ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
     ZuPtr<ZuItemOptions> const asIs = itemOptions();
     asIs->setOptionFlags(ZuItemOption::storeFolders);
-    for (wchar_t const* const name : {L"compressed", L"0"}) {
+    for (wchar_t const* const name : {L"compressed", L"full", L"0"}) {
         ZuArchiveItem* const item = reader->findItem(name, ZuItemFlag::any);
         ASSERT_TRUE(item);
         writer->addExistingItem(context, reader, item, nullptr, nullptr, asIs);

@@ -286,8 +286,11 @@ void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourc
     }
 
     if (item.getFlags() & ZuItemFlag::folder) {
-        // Some tools compress the nothing in a folder, which takes two bytes.
+        // Some tools compress the nothing in a folder, which takes two bytes. Content that others put there is left
+        // out.
+        item.setSize(0);
         item.setCompressSize(0);
+        item.setCheckSum(0);
         withOutput(data, [&] {
             data.start = {stream_->tell(), stream_->getSegment()};
             item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
