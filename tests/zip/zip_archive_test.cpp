@@ -312,6 +312,30 @@ TEST_F(ZipTest, CopiesTellTheSameInBothHeaders)
     }
 }
 
+// Beside a name in an old encoding stands the right one, which readers of pipes go by.
+TEST_F(ZipTest, RenamedCopiesHaveNoOldName)
+{
+    CommandResult const made =
+        runCommand("python3 -c \"\n"
+                   "import struct, sys, zipfile, zlib\n"
+                   "with zipfile.ZipFile(sys.argv[1], 'w') as z:\n"
+                   "    i = zipfile.ZipInfo('caf_')\n"
+                   "    i.extra = struct.pack('<HHBL', 0x7075, 10, 1, zlib.crc32(b'caf_')) + 'café'.encode()\n"
+                   "    z.writestr(i, b'content')\n\" " +
+                   quoted(folder / "source.zip"));
+    ASSERT_EQ(made.status, 0) << made.output;
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(folder / "source.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    ZuArchiveItem* const item = reader->findItem(L"café", ZuItemFlag::file);
+    ASSERT_TRUE(item);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    ZuStat stat(L"caf_", ZuStatField::name);
+    writer->addExistingItem(context, reader, item, nullptr, &stat, nullptr);
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    EXPECT_EQ(runCommand("cat " + quoted(archive) + " | bsdtar -tf -").output, "caf_\n");
+}
+
 TEST_F(ZipTest, CopiesOfCutItemsFail)
 {
     ZuPtr<ZuArchiveContext> const context = newContext();

@@ -67,6 +67,9 @@ inline constexpr unsigned short unicodePath = 0x7075;
 inline constexpr unsigned short unicodeComment = 0x6375;
 inline constexpr unsigned short winZipAes = 0x9901;
 
+// They only complete the header that they stand in, and mustn't reach another one.
+inline constexpr unsigned short ofHeader[] = {zip64, unicodePath, unicodeComment};
+
 } // namespace ZipExtraField
 
 inline constexpr unsigned int zipLocalSignature = 0x04034b50;

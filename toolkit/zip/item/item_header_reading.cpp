@@ -175,7 +175,7 @@ void ZipArchiveItem::loadData(Bytes name, Bytes comment)
         comment_ = decode(comment);
     if (hasPath || hasComment)
         generalFlags_ |= ZipGeneralFlag::utf8;
-    for (unsigned short const id : {ZipExtraField::zip64, ZipExtraField::unicodePath, ZipExtraField::unicodeComment})
+    for (unsigned short const id : ZipExtraField::ofHeader)
         extraLength_ = zuDelExtraField(extraData_.bytes(), id, extraLength_, 2);
     resetFlags();
     flags_ = (flags_ & ~ZuItemFlag::link) | (isLink() != ZU_LINK_NONE ? ZuItemFlag::link : 0);

@@ -225,7 +225,8 @@ void ZipArchiveItem::writeLocalHeaderExtra(ZuStream* stream, std::span<unsigned 
     HeaderInfo info = getFinalLocalHeader(0, headerFlags, codePage);
     if (!(headerFlags & ZipHeaderFlag::masked)) {
         info.extra.assign(extra.begin(), extra.end());
-        info.extra.resize(zuDelExtraField(info.extra.data(), ZipExtraField::zip64, info.extra.size(), 2));
+        for (unsigned short const id : ZipExtraField::ofHeader)
+            info.extra.resize(zuDelExtraField(info.extra.data(), id, info.extra.size(), 2));
         if (info.extra.empty() && ((generalFlags_ & ZipGeneralFlag::utf8) || isWinZipAES()))
             collectLocalExtra(info.extra);
         info.totalSize += info.extra.size();

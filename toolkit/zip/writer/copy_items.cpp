@@ -102,7 +102,9 @@ bool OldHeader::staysUnchanged(ZipArchiveItem& item, unsigned int codePage) cons
            item.BaseArchiveItem::getDate(ZU_DATE_MODIFY) != ZuDate() &&
            (marked ? !fields.empty() : codePage != zuCodePageUtf8) &&
            std::ranges::all_of(viewOf(item.getComment()), isAscii) &&
-           zuGetExtraFieldSize(fields.data(), &ZipExtraField::zip64, fields.size(), 2) == fields.size();
+           std::ranges::all_of(ZipExtraField::ofHeader, [&](unsigned short id) {
+               return zuGetExtraFieldSize(fields.data(), &id, fields.size(), 2) == fields.size();
+           });
 }
 
 // Only ASCII looks the same whatever the encoding.
