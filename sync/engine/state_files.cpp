@@ -157,7 +157,7 @@ void SyncPair::replaySteps()
             return other.pathFor(keyBelow(tree.folder, path, isFolder), isFolder);
         };
         // One list may know of the step already: the run can have ended between the writing of the two.
-        auto const isRecorded = [&](bool isFolder) {
+        auto const isRecorded = [&, &from = from](bool isFolder) {
             return records(tree.states, from, isFolder) || records(other.states, counterpart(from, isFolder), isFolder);
         };
         bool const isFolder = isRecorded(true);
