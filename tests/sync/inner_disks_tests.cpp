@@ -1,6 +1,8 @@
 #include "synced_folders.h"
 
+#include <fcntl.h>
 #include <sys/mount.h>
+#include <unistd.h>
 
 namespace Daxel {
 namespace {
@@ -25,20 +27,22 @@ public:
     {
         fs::create_directories(folder);
         ASSERT_EQ(::mount(home_.c_str(), folder.c_str(), nullptr, MS_BIND, nullptr), 0);
-        folder_ = folder;
+        folder_ = ::open(folder.c_str(), O_PATH | O_CLOEXEC);
     }
+    // Wherever it is by now: folders are renamed with the disk in them.
     void unmount()
     {
-        if (!folder_.empty())
-            ::umount2(folder_.c_str(), MNT_DETACH);
-        folder_.clear();
+        if (folder_ < 0)
+            return;
+        ::umount2(("/proc/self/fd/" + std::to_string(folder_)).c_str(), MNT_DETACH);
+        ::close(std::exchange(folder_, -1));
     }
 
     bool isThere = false;
 
 private:
     fs::path const home_;
-    fs::path folder_;
+    int folder_ = -1;
 };
 
 class InnerDisk : public SyncedFolders {
