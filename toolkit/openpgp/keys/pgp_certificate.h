@@ -1,0 +1,109 @@
+// An OpenPGP key as a certificate, beside those of X.509: a primary key or a subkey, with a user id of its owner.
+// It is put together from packets by one thread, and then shared.
+
+#pragma once
+
+#include "crypto/certificates/base_certificate.h"
+#include "crypto/provider/crypto_key.h"
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+// What was found out about a key when it was read. check reports it.
+namespace PgpTrustFlag {
+
+inline constexpr unsigned int revoked = 0x4;
+inline constexpr unsigned int badSignature = 0x8;
+inline constexpr unsigned int notTrusted = 0x20;
+// Nothing proves yet that the subkey belongs to its primary key.
+inline constexpr unsigned int unbound = 0x10000;
+
+} // namespace PgpTrustFlag
+
+class PGPCert : public BaseCert {
+public:
+    class Packet;
+    class Key;
+
+    // Which packets clone takes along.
+    static constexpr unsigned int keyPackets = 1;
+    static constexpr unsigned int userIds = 2;
+    static constexpr unsigned int signatures = 4;
+    static constexpr unsigned int rawPackets = 8;
+
+    static ZuPtr<PGPCert> create();
+    PGPCert();
+
+    void* getInterface(unsigned int id) override;
+
+    ZuPtr<PGPCert> clone(ZuSession* session, unsigned int parts) const;
+    // keep files a user id or signature where the certificate finds it. Otherwise the packet only waits to be judged;
+    // the first key packet counts in either case.
+    void addPacket(ZuSession* session, Packet* packet, bool keep);
+    void addPacket(ZuSession* session, unsigned char tag, ZuBuffer& body, bool copy, bool keep);
+    void setTrustFlags(unsigned int set, unsigned int clear) { trustFlags_ = (trustFlags_ & ~clear) | set; }
+    unsigned int getTrustFlags() const { return trustFlags_; }
+    std::vector<ZuPtr<Packet>> const& getPackets() const { return packets_; }
+    // The 8 bytes of the key's id as a number; 0 without a key.
+    unsigned long long getKeyId() const;
+
+    using BaseCert::getBlob;
+    bool getBlob(ZuBuffer& blob, unsigned int flags) override;
+    bool getDate(ZuDate& date, unsigned int flags) override;
+    bool getText(ZuString& text, unsigned int flags) override;
+    unsigned int check(unsigned int flags, unsigned int* info) override { return checkEx(flags, nullptr, info); }
+    ZuPtr<ZuCertificate> getIssuer() override { return {}; }
+    bool isEqual(ZuCertificate* other) override;
+    bool isEncryptionKey() override;
+    bool isSigningKey() override;
+    bool hasPrivateKey() override;
+    // The public key and the user ids as packets. A key that is revoked or not bound isn't saved: it would come back
+    // without that mark.
+    unsigned int sizeMax(unsigned int flags) const override;
+    unsigned int save(void* data, unsigned int size, unsigned int flags) const override;
+    unsigned int getFlags() override { return 1; }
+    unsigned int getType() override { return 2; }
+    unsigned int checkEx(unsigned int flags, ZuDate* date, unsigned int* info) override;
+    bool hasName(wchar_t const* name, unsigned int flags) override;
+    void getCertificateID(CertificateID& id) override;
+
+    bool signHash(ZuSession* session, ZuHash* hash, ZuBuffer& signature, unsigned int flags) override;
+    bool verifyHash(ZuSession* session, ZuHash* hash, unsigned char const* signature, unsigned int size,
+                    unsigned int flags) override;
+    void exportKey(ZuSession* session, CryptoKey* key, ZuBuffer& blob, unsigned int flags) override;
+    void exportKeyPGP(ZuSession* session, SimpleSecureBuffer const& block, ZuBuffer& out);
+    ZuPtr<CryptoKey> importKey(ZuSession* session, unsigned char const* blob, unsigned int size,
+                               unsigned int flags) override;
+    void clearPrivateKey() override;
+
+protected:
+    ~PGPCert() override;
+
+private:
+    // Load the key, and take dates and usage from the signatures.
+    void init(ZuSession* session);
+    void update(ZuSession* session);
+    // Splits the first user id into a name and an address.
+    void parseName();
+    Packet& requireKeyPacket() const;
+    Packet& requireUserId() const;
+
+    unsigned int trustFlags_ = PgpTrustFlag::notTrusted;
+    ZuDate created_;
+    ZuDate expires_;
+    unsigned char usage_ = 0;
+    // Everything that was read with the key, in its order.
+    std::vector<ZuPtr<Packet>> packets_;
+    ZuPtr<Packet> keyPacket_;
+    std::vector<ZuPtr<Packet>> userIds_;
+    std::vector<ZuPtr<Packet>> signatures_;
+    // By the kind of text that getText is asked for.
+    std::map<unsigned int, ZuString> names_;
+    std::unique_ptr<Key> key_;
+    // Filled when it is first asked for, under hashMutex_.
+    std::mutex hashMutex_;
+    ZuBuffer publicKeyHash_;
+};

@@ -1,0 +1,72 @@
+// How OpenPGP packets begin: a tag and the length of the body, in an old and a new format. Subpackets and big numbers
+// have lengths of their own kinds. Where the data end early the answer is 0, false or null.
+
+#pragma once
+
+#include <Brimcore/foundation/stream.h>
+
+// RFC 4880, 4.3
+namespace PgpTag {
+
+inline constexpr unsigned int none = 0;
+inline constexpr unsigned int publicKeySessionKey = 1;
+inline constexpr unsigned int signature = 2;
+inline constexpr unsigned int passphraseSessionKey = 3;
+inline constexpr unsigned int onePassSignature = 4;
+inline constexpr unsigned int secretKey = 5;
+inline constexpr unsigned int publicKey = 6;
+inline constexpr unsigned int secretSubkey = 7;
+inline constexpr unsigned int compressed = 8;
+inline constexpr unsigned int encrypted = 9;
+inline constexpr unsigned int marker = 10;
+inline constexpr unsigned int literal = 11;
+inline constexpr unsigned int trust = 12;
+inline constexpr unsigned int userId = 13;
+inline constexpr unsigned int publicSubkey = 14;
+inline constexpr unsigned int userAttribute = 17;
+inline constexpr unsigned int protectedData = 18;
+inline constexpr unsigned int integrityCode = 19;
+inline constexpr unsigned int newerEncrypted = 20;
+// Not a packet: a dash, with which text armor begins.
+inline constexpr unsigned int armor = 255;
+
+// Those that a key of its own or a subkey begins with.
+constexpr bool isPrimaryKey(unsigned int tag)
+{
+    return tag == secretKey || tag == publicKey;
+}
+constexpr bool isSubkey(unsigned int tag)
+{
+    return tag == secretSubkey || tag == publicSubkey;
+}
+constexpr bool isKey(unsigned int tag)
+{
+    return isPrimaryKey(tag) || isSubkey(tag);
+}
+constexpr bool isUserId(unsigned int tag)
+{
+    return tag == userId || tag == userAttribute;
+}
+
+} // namespace PgpTag
+
+// The body runs to the end of what holds the packet.
+inline constexpr unsigned int pgpOpenLength = 0xFFFFFFFF;
+
+// All three answer the bytes written. The one for the old format leaves the tag out of the first byte.
+unsigned int zuMakePGPNewPacketSize(unsigned char* buffer, unsigned int capacity, unsigned int length);
+unsigned int zuMakePGPOldPacketSize(unsigned char* buffer, unsigned int capacity, unsigned int length);
+unsigned int zuMakePGPPacketHeader(unsigned char* buffer, unsigned int capacity, unsigned int length, unsigned int tag,
+                                   bool newFormat);
+
+// The next packet's tag. definite is false when the length is only that of a first segment.
+unsigned int zuGetPGPPacketType(ZuStream* stream, bool armorAllowed, unsigned int& length, bool& definite);
+// scratch keeps the bytes of the length.
+bool zuGetPGPNewPacketSize(ZuStream* stream, unsigned char* scratch, unsigned int scratchSize, unsigned int& length,
+                           bool& definite);
+
+// Points at the subpacket's type; length counts it too, and may be 0: look at it first.
+unsigned char* zuParseSubPacket(unsigned char* data, unsigned int available, unsigned int& length);
+
+// The number of bits without leading zeros.
+unsigned short zuCalcMPI(unsigned char const* data, unsigned short count, bool littleEndian);

@@ -1,0 +1,44 @@
+// The body of a packet whose length isn't known when it is written: a chain of segments, each with its length in front.
+// Only the last length may be any number.
+
+#pragma once
+
+#include "foundation/streams/filtered_stream.h"
+
+class SegmentedStream : public FilteredStream {
+public:
+    // Reading, size is the first segment's length, which the packet's header held. Writing, it is that of all segments,
+    // brought down to a power of 2.
+    static ZuPtr<SegmentedStream> create(ZuStream* parent, unsigned long long size, bool writing);
+
+    SegmentedStream(ZuStream* parent, unsigned long long size, bool writing);
+    ~SegmentedStream() override;
+
+    unsigned int read(void* buffer, unsigned int size) override;
+    unsigned int write(void const* buffer, unsigned int size) override;
+    // Writes the last segment; nothing can follow.
+    void flush() override;
+    // Tells the position, or starts anew.
+    unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment) override;
+    unsigned int getSegment() override { return 0; }
+    ZuPtr<ZuStream> clone() override;
+    void close() override;
+    unsigned int getStat(ZuStat* stat) override;
+
+protected:
+    // 0 when nothing more comes.
+    virtual unsigned long long readNextLen();
+
+private:
+    void requireWriting() const;
+    void sendSegment();
+
+    bool const writing_;
+    unsigned long long const size_;
+    // Bytes delivered or, writing, handed on in whole segments.
+    unsigned long long count_ = 0;
+    unsigned long long segmentEnd_;
+    bool last_ = false;
+    ZuBuffer buffer_;
+    unsigned int buffered_ = 0;
+};

@@ -1,0 +1,24 @@
+// The one file that a message holds.
+
+#pragma once
+
+#include "archive/tree/base_archive_item.h"
+
+class PGPArchiveItem : public BaseArchiveItem {
+public:
+    // Of the item's flags: it was stored as text.
+    static constexpr unsigned int text = 0x800;
+
+    static ZuPtr<PGPArchiveItem> create() { return makeObject<PGPArchiveItem>(); }
+
+    void* getInterface(unsigned int id) override;
+    // Everything that items usually know, but the size only once somebody has found it out.
+    unsigned int getUsageMask() override { return usageMask_; }
+    void setSize(unsigned long long size) override;
+
+private:
+    unsigned int usageMask_ = 0x1E004B;
+};
+
+// Names the item after the stream that holds the message, without the ending of encrypted files.
+void SetPGPItemData(ZuStream* stream, ZuArchiveItemUpdate* item);

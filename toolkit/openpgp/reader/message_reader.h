@@ -1,0 +1,104 @@
+// Reads an OpenPGP message as an archive of one file, or as the TAR archive that it holds.
+//
+// A message is a chain of packets, and some of them hold packets again: compressed or encrypted ones. The walk follows
+// them inwards to the literal data, and whoever extracts these lets it go on afterwards: signatures and the integrity
+// code come behind the data. Between the two calls the walk's state lies in the archive context.
+
+#pragma once
+
+#include "archive/extract_archive.h"
+#include "openpgp/key_rings/key_ring.h"
+#include "openpgp/reader/message_item.h"
+
+class PGPExtractArchive : public ExtractArchive {
+public:
+    static ZuPtr<PGPExtractArchive> create() { return makeObject<PGPExtractArchive>(); }
+    PGPExtractArchive();
+
+    void* getInterface(unsigned int id) override;
+    ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_OPENPGP; }
+
+    // opening.cpp
+    bool initializeStream(ZuStream* stream) override;
+    bool loadDirectory(ZuArchiveContext* context) override;
+
+    // extraction.cpp
+    ZuPtr<ZuStream> extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags) override;
+    unsigned long long extractVerify(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* source,
+                                     ZuStream* target) override;
+    unsigned int extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
+                                unsigned int flags) override;
+
+    // key_certificates.cpp. The certificates of the keys that were met, judged once; they belong to the reader.
+    std::vector<ZuPtr<PGPCert>>& getKeyRing();
+
+private:
+    // Where the walk stops: at the literal data, or only at the message's end.
+    static constexpr unsigned int toLiteral = 0x10;
+    static constexpr unsigned int toEnd = 0;
+
+    // packet_walk.cpp. Answers the literal data's stream, or nothing at the end. The stream is where the walk starts,
+    // or that of the literal data behind which it goes on.
+    ZuPtr<ZuStream> parsePGPStream(ZuArchiveContext* context, ZuStream* stream, unsigned int mode);
+    ZuPtr<PGPArchiveItem> loadPGPItem(ZuStream* stream, unsigned int length, bool definite, unsigned int& dataLength);
+    ZuPtr<ZuStream> getBody(ZuStream* stream, unsigned long long length, bool definite);
+    void skipData(ZuStream* stream, unsigned int length, bool definite);
+
+    // armor.cpp
+    ZuPtr<ZuStream> decodeStream(ZuStream* stream, bool firstCharRead);
+
+    // compressed_data.cpp
+    ZuPtr<ZuStream> getCompressed(ZuArchiveContext* context, ZuStream* body, ZuStream* outer);
+
+    // decryption.cpp. The first session key that is found stays for the message.
+    void unwrapKey(ZuArchiveContext* context, ZuStream* body, unsigned int length);
+    ZuPtr<CryptoKey> unwrapKeyPGP(ZuCertificateStore* store, unsigned char const* packet, unsigned int length);
+    void unwrapSymKey(ZuArchiveContext* context, ZuStream* body, unsigned int length);
+    ZuPtr<ZuStream> getEncrypted(ZuArchiveContext* context, ZuStream* body, unsigned int& blockSize, bool resync);
+    bool readPrefix(ZuStream* stream, unsigned int blockSize);
+
+    // signatures.cpp. Each signature takes the last hash that was started: they lie round the data like brackets.
+    void readSignature1(ZuArchiveContext* context, ZuStream* body, unsigned int length);
+    void readSignature(ZuArchiveContext* context, ZuStream* body, unsigned int length);
+    void setupSignature(ZuArchiveContext* context, unsigned char* signature, unsigned int length);
+    void verifySignatures(ZuArchiveContext* context);
+    void verifySignature(ZuArchiveContext* context, unsigned char* signature, unsigned int length);
+    bool verifySignature(ZuPtr<ZuCertificate>& signer, bool& quickCheck, ZuArchiveContext* context, ZuHash* hash,
+                         unsigned char const* keyId, unsigned char const* signatureData,
+                         unsigned int signatureDataLength, PGPCert* key);
+    bool verifySign(ZuPtr<ZuCertificate>& signer, ZuSession* session, ZuCertificateStore* store, ZuHash* hash,
+                    unsigned char const* keyId, unsigned int keyIdLength, unsigned char const* numbers,
+                    unsigned int numbersLength);
+    bool verifySign(ZuSession* session, ZuHash* hash, unsigned char const* keyId, unsigned int keyIdLength,
+                    unsigned char const* numbers, unsigned int numbersLength, ZuCertificate* certificate,
+                    bool& keyIdMatched);
+
+    // signature_trailer.cpp. Feeds the hashes what a signature covers of itself, and finds its parts.
+    void calculateTrailer(ZuHash* hash, ZuHash* textHash, unsigned char const* signature, unsigned int length,
+                          unsigned char const*& keyId, unsigned char const*& signatureData,
+                          unsigned int& signatureDataLength, unsigned int& hashAlgorithm);
+
+    // signature_report.cpp
+    void reportSignStatus(ZuArchiveContext* context, ZuCertificate* signer, bool valid);
+    void reportMissingSignatures(ZuArchiveContext* context);
+
+    // key_packets.cpp. Takes one key with all that belongs to it; true when tag is the beginning of another one.
+    bool parseKeyRing(ZuArchiveContext* context, ZuStream* stream, unsigned char& tag, unsigned int& length,
+                      PGPKeyRing& ring);
+
+    // key_certificates.cpp. Whether the key itself made the signature at index of its packets.
+    bool parseKeyRingSingature(std::vector<ZuPtr<PGPCert::Packet>> const& packets, unsigned int index, bool& revoked,
+                               bool&, PGPCert* certificate);
+
+    ZuPtr<PGPArchiveItem> item_;
+    // Of the archive in a literal named ".tar".
+    ZuPtr<ExtractArchive> tarReader_;
+    std::vector<ZuPtr<PGPCert>> certificates_;
+    PGPKeyRing keyRing_;
+
+    // Of the first packet, read when the stream was given.
+    unsigned int firstTag_ = 0;
+    unsigned int firstLength_ = 0;
+    bool firstDefinite_ = false;
+    ZuPtr<ZuStream> armorStream_;
+};
