@@ -15,6 +15,7 @@ class LinkMapMap;
 // The addFlags of addItemEx.
 namespace ZuWriterAdd {
 
+inline constexpr unsigned int copied = 1;
 inline constexpr unsigned int usual = 2;
 
 } // namespace ZuWriterAdd
@@ -89,6 +90,8 @@ protected:
 private:
     struct Source;
     bool isOutput(ZuExtraStat::Info const& file) const;
+    // False when it is still there.
+    bool deleteOutput(ZuString const& path) const;
     unsigned int openSpecialFile(Source& source, wchar_t const* path, ZuStat& stat, ZuItemOptions* options);
     unsigned int openRegularFile(Source& source, wchar_t const* path, unsigned short optionFlags);
 

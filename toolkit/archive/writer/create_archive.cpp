@@ -7,6 +7,11 @@
 #include "foundation/files/file_system.h"
 #include "foundation/text_streams/eol_translation_stream.h"
 
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <cstdlib>
+#include <sys/stat.h>
+
 namespace {
 
 // How much of an item's data is looked at to tell text from other data.
@@ -136,6 +141,18 @@ ZuPtr<ZuStream> CreateArchive::makeExtractStream(ZuArchiveContext*, ZuStat const
     return FileStream::create(path, ZuFileAccess::read, share, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
 }
 
+// The path may lead through a link, to a device, or meanwhile to somebody else's file.
+bool CreateArchive::deleteOutput(ZuString const& path) const
+{
+    std::unique_ptr<char, decltype(&std::free)> const real(::realpath(nativeFromWide(path.view()).c_str(), nullptr),
+                                                           &std::free);
+    struct stat found;
+    if (!real || ::lstat(real.get(), &found) != 0 || !S_ISREG(found.st_mode) ||
+        !isOutput({static_cast<long long>(found.st_dev), found.st_ino, found.st_nlink}))
+        return true;
+    return g_pFileSystem->deleteFile(wideFromNative(real.get()).c_str());
+}
+
 unsigned int CreateArchive::deleteArchive()
 {
     ZuPtr<ZuStream> const stream = stream_;
@@ -153,7 +170,7 @@ unsigned int CreateArchive::deleteArchive()
     } catch (ZuException const&) {
         // The file goes anyway: what couldn't be written to it doesn't matter any more.
     }
-    return path.empty() || g_pFileSystem->deleteFile(path) ? 0 : ZuStatus::notImplemented;
+    return path.empty() || deleteOutput(path) ? 0 : ZuStatus::notImplemented;
 }
 
 ZuPtr<ZuStream> CreateArchive::getTranslateStream(ZuArchiveContext*, ZuStream* data, ZuItemOptions* options)
