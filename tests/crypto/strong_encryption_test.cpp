@@ -285,11 +285,27 @@ TEST(CryptoMethod, RefusesDamagedRecords)
         {"unknown cipher", changed(good, 2, "\x11"), 0, 509},
         {"four thousand million recipients", changed(good, recipients, "\xFF\xFF\xFF\xFF"), 0, 1115},
         {"a recipient shorter than its hash", changed(good, recipients, "\1\0\0\0\4\x80\x14\0\x10\0"s), 0, 1115},
-        {"years of key derivation", changed(authenticated, 8 + 2 + 40 + 4, "\x15"), 0, 1115},
+        {"minutes of key derivation", changed(authenticated, 8 + 2 + 40 + 4, "\x0F"), 0, 1115},
         {"hashes that overflow their count", "\2\0\x10\x66\0\1\2\0\0\0\1\0\4\x80\0\0"s, 2, 1115},
     };
     for (auto const& c : cases)
         EXPECT_EQ(load(c.record, c.form), c.status) << c.what;
+}
+
+TEST(CryptoMethod, CanBeStoppedWhileItDerivesAKey)
+{
+    std::string record = encrypt(methodFor("secret", 0x6610, 256, 0x10001), "text").record;
+    record[8 + 2 + 40 + 4] = 14;
+    ZuPtr<CryptoMethod> const method = makeObject<CryptoMethod>(nullptr);
+    method->load(record.data(), record.size(), 0);
+    unsigned long long rounds = 0;
+    method->setDerivationProgress([&](unsigned long long done, unsigned long long total) {
+        EXPECT_EQ(total, 1U << 24);
+        rounds = done;
+        throw ZuException(ZuStatus::cancelled);
+    });
+    EXPECT_EQ(statusOf([&] { method->deriveKey("secret", 6); }), ZuStatus::cancelled);
+    EXPECT_LT(rounds, 100'000U);
 }
 
 TEST(CryptoMethod, NeedsACertificateWhereOnlyThoseOpen)

@@ -89,11 +89,14 @@ TEST_F(ZipTest, EitherTheKeyOrThePasswordOpensAnItem)
     ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
     constexpr unsigned int either =
         ZuEncryptFlag::password | ZuEncryptFlag::certificates | ZuEncryptFlag::simplePadding;
-    add(context, writer, L"a", "content", itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256, either));
+    Files const files = {{"a", "content"}, {"b", "more"}};
+    for (auto const& [name, content] : files)
+        add(context, writer, wideFromNative(name), content, itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256, either));
     ASSERT_TRUE(writer->saveFile(context, 0));
 
-    Files const files = {{"a", "content"}};
     EXPECT_EQ(difference(readAll(newContext({"wrong", password})), files), "");
+    // Once it is known, nobody asks for it again.
+    EXPECT_EQ(answers->requests.size(), 2U);
     EXPECT_TRUE(readAll(newContext({"wrong"})).empty());
     EXPECT_EQ(log->failures["a"], ZuStatus::passwordOrCertificateNeeded);
     zuCreateCertificateStore(session, ZuStoreType::ownKeys, nullptr)->add(me.object(true), 6, nullptr);
@@ -108,10 +111,41 @@ TEST_F(ZipTest, EitherTheKeyOrThePasswordOpensAnItem)
     interfaceOf<ZuArchiveOptionsCD>(static_cast<ZuArchiveOptions*>(options))
         ->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, either);
     ZuPtr<ZuCreateArchiveFile> const hidden = newArchive(another, options);
-    add(another, hidden, L"a", "content", itemOptions());
+    for (auto const& [name, content] : files)
+        add(another, hidden, wideFromNative(name), content, itemOptions());
     ASSERT_TRUE(hidden->saveFile(another, 0));
     EXPECT_EQ(difference(readAll(newContext({})), files), "");
     EXPECT_EQ(difference(readAll(newContext()), files), "");
+}
+
+// A refusal counts for all files of a call, and is forgotten with it.
+TEST_F(ZipTest, RefusedPassphraseIsNotAskedForAgain)
+{
+    ::setenv("XDG_DATA_HOME", folder.path().c_str(), 1);
+    session->setKeyPasswordListener(makeObject<PasswordAnswers>(std::vector<std::string>{password}));
+    TestCertificate const me = makeCertificate({.subject = {{NID_commonName, "me"}}});
+    zuCreateCertificateStore(session, ZuStoreType::ownKeys, nullptr)->add(me.object(true), 6, nullptr);
+    ZuPtr<ZuCertificateStore> const recipients = zuCreateCertificateStore(session, ZuStoreType::memory, nullptr);
+    recipients->add(me.object(), 6, nullptr);
+    ZuPtr<ZuItemOptions> const options =
+        itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256, ZuEncryptFlag::certificates | ZuEncryptFlag::simplePadding);
+    options->setRecipientList(recipients);
+    ZuPtr<ZuArchiveContext> context = zuCreateArchiveContext(session);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    for (wchar_t const* const name : {L"a", L"b", L"c"})
+        add(context, writer, name, "x", options);
+    ASSERT_TRUE(writer->saveFile(context, 0));
+
+    // Keys are locked when they come from the disk.
+    ZuPtr<ZuSession> later = zuCreateSession(nullptr);
+    ZuPtr<PasswordAnswers> const refusing = makeObject<PasswordAnswers>(std::vector<std::string>{});
+    later->setKeyPasswordListener(refusing);
+    std::swap(session, later);
+    context = zuCreateArchiveContext(session);
+    for (std::size_t call = 1; call <= 2; ++call) {
+        EXPECT_TRUE(readAll(context).empty());
+        EXPECT_EQ(refusing->requests.size(), call);
+    }
 }
 
 // Old archives have the next entry where the padding of an empty one should be.

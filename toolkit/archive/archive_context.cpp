@@ -22,6 +22,12 @@ try {
     throw ZuException(ZuStatus::outOfMemory);
 }
 
+bool coversManyItems(ZU_PROGRESS kind)
+{
+    unsigned int const step = kind & ~ZU_PROGRESS_TEST_ONLY;
+    return step == ZU_PROGRESS_EXTRACT_SET || step == ZU_PROGRESS_SAVE;
+}
+
 } // namespace
 
 ZuPtr<ZuArchiveContext> zuCreateArchiveContext(ZuSession* session)
@@ -176,6 +182,10 @@ unsigned int ArchiveContext::tellListeners(Tell tell)
 unsigned int ArchiveContext::notifyProgressBegin(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
                                                  wchar_t const* name, unsigned long long total)
 {
+    if (coversManyItems(kind)) {
+        std::lock_guard const lock(mutex_);
+        refusedKeys_.emplace();
+    }
     return tellListeners(
         [&](ZuProgressListener& listener) { return listener.progressBegin(root, item, kind, name, total); });
 }
@@ -190,6 +200,10 @@ unsigned int ArchiveContext::notifyProgress(ZuArchiveRootFolder* root, ZuArchive
 unsigned int ArchiveContext::notifyProgressEnd(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
                                                wchar_t const* name, unsigned int result)
 {
+    if (coversManyItems(kind)) {
+        std::lock_guard const lock(mutex_);
+        refusedKeys_.reset();
+    }
     return tellListeners(
         [&](ZuProgressListener& listener) { return listener.progressEnd(root, item, kind, name, result); });
 }
@@ -213,4 +227,17 @@ unsigned int ArchiveContext::takeCheckResult()
 {
     std::lock_guard const lock(mutex_);
     return std::exchange(checkResult_, 0);
+}
+
+void ArchiveContext::refuseKey(std::string const& identity)
+{
+    std::lock_guard const lock(mutex_);
+    if (refusedKeys_)
+        refusedKeys_->insert(identity);
+}
+
+bool ArchiveContext::isKeyRefused(std::string const& identity)
+{
+    std::lock_guard const lock(mutex_);
+    return refusedKeys_ && refusedKeys_->contains(identity);
 }

@@ -11,6 +11,8 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -76,6 +78,10 @@ public:
     // each item, for the first such result since the last call; 0 when all was well.
     unsigned int takeCheckResult();
 
+    // A key that the user didn't unlock. While one call goes through many items, nobody asks for it again.
+    void refuseKey(std::string const& identity);
+    bool isKeyRefused(std::string const& identity);
+
 private:
     template <class T>
     ZuPtr<T> locked(ZuPtr<T> const& member)
@@ -112,6 +118,8 @@ private:
     // Opening an archive reports progress through the same context.
     std::recursive_mutex mutex_;
     unsigned int checkResult_ = 0;
+    // Only there during such a call.
+    std::optional<std::set<std::string>> refusedKeys_;
     unsigned int flags_ = 0;
 };
 

@@ -12,9 +12,14 @@
 #include <Brimcore/crypto/certificate_store.h>
 #include <Brimcore/crypto/crypto_method.h>
 
+#include <functional>
+#include <string>
 #include <vector>
 
 class FieldWriter;
+
+// Gets the rounds done, and all of them.
+using DerivationProgress = std::function<void(unsigned long long, unsigned long long)>;
 
 class CryptoMethod : public ZuCounted<ZuCryptoMethod> {
 public:
@@ -32,15 +37,21 @@ public:
     unsigned int deriveKey(void const* password, unsigned int size) override;
     void setRecipientInfo(unsigned int role, ZuCertificateStore* store) override;
     void setVerificationInfo(void const* data, unsigned int size);
-    // Takes the key of a method that was unlocked for another entry, if both were written for the same recipients with
-    // the same key.
+    // Takes the key of a method that was unlocked for another entry: if both were written for the same recipients with
+    // the same key, or the same password would give the same one. Whether it did, isValid tells.
     bool shareKey(CryptoMethod const& unlocked);
+    // Whether the password's key takes noticeable time.
+    bool isDerivedSlowly() const { return salt_.size() != 0; }
+    // Called every now and then while a password's key is derived. What it throws ends that.
+    void setDerivationProgress(DerivationProgress progress) { derivationProgress_ = std::move(progress); }
 
     // crypto_method_record.cpp
     unsigned int sizeMax(unsigned int form) const override;
     unsigned int load(void const* data, unsigned int size, unsigned int form) override;
     unsigned int save(void* data, unsigned int size, unsigned int form) const override;
     bool isEqual(void const* data, unsigned int size, unsigned int form) const override;
+    // The same for entries that the same keys open.
+    std::string getRecipientIdentity() const;
     unsigned int getRecipientCount() const { return recipients_.size(); }
     unsigned int getRecipientHashAlg() const { return recipientHashAlgorithm_; }
     unsigned int getRecipientHashSize() const { return recipientHashSize_; }
@@ -100,6 +111,7 @@ private:
     ZuBuffer salt_;
     unsigned short iterationExponent_ = 0;
     ZuPtr<CryptoAlgorithm> derivationDigest_;
+    DerivationProgress derivationProgress_;
     ZuPtr<ZuCryptoAlg> authenticationDigest_;
     ZuPtr<ZuHash> authenticationHash_;
 

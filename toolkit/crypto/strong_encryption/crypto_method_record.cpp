@@ -17,7 +17,7 @@ constexpr unsigned int headSize = 8;
 constexpr unsigned int recipientListFields = 4;
 
 // More would keep the machine busy for minutes, at the word of whoever wrote the archive.
-constexpr unsigned int largestExponent = 20;
+constexpr unsigned int largestExponent = 14;
 
 } // namespace
 
@@ -244,4 +244,12 @@ bool CryptoMethod::isEqual(void const* data, unsigned int size, unsigned int for
 unsigned char const* CryptoMethod::getRecipientHash(unsigned int index) const
 {
     return index < recipients_.size() ? recipients_[index].bytes() : nullptr;
+}
+
+std::string CryptoMethod::getRecipientIdentity() const
+{
+    std::string identity;
+    for (ZuBuffer const& recipient : recipients_)
+        identity.append(reinterpret_cast<char const*>(recipient.bytes()), recipientHashSize_);
+    return identity;
 }

@@ -3,7 +3,7 @@
 #include "crypto/strong_encryption/crypto_method.h"
 
 #include <openssl/core_names.h>
-#include <openssl/kdf.h>
+#include <openssl/evp.h>
 #include <openssl/params.h>
 
 #include <algorithm>
@@ -33,24 +33,47 @@ bool isBaseCertificate(ZuCertificate* certificate)
     return certificate->getInterface(zuInterfaceNumber<BaseCert>);
 }
 
-bool derivePbkdf2(std::span<unsigned char const> password, std::span<unsigned char const> salt,
-                  std::uint64_t iterations, char const* digest, std::span<unsigned char> key)
+// PBKDF2 with its rounds in our hands: an archive may ask for so many that they take seconds, and the library's own
+// function heeds nobody until it is done.
+bool derivePbkdf2(std::span<unsigned char const> password, std::span<unsigned char const> salt, std::uint64_t rounds,
+                  char const* digest, std::span<unsigned char> key, DerivationProgress const& progress)
 {
-    static EVP_KDF* const algorithm = EVP_KDF_fetch(_zuGetInitOpenSSL().context(), "PBKDF2", nullptr);
-    OpenSslPtr<EVP_KDF_CTX, EVP_KDF_CTX_free> const context(EVP_KDF_CTX_new(algorithm));
-    int anyStrength = 1;
-    auto const octets = [](char const* name, std::span<unsigned char const> value) {
-        return OSSL_PARAM_construct_octet_string(name, const_cast<unsigned char*>(value.data()), value.size());
-    };
+    constexpr std::uint64_t roundsPerReport = 1 << 16;
+    static EVP_MAC* const hmac = EVP_MAC_fetch(_zuGetInitOpenSSL().context(), "HMAC", nullptr);
+    OpenSslPtr<EVP_MAC_CTX, EVP_MAC_CTX_free> const context(EVP_MAC_CTX_new(hmac));
     OSSL_PARAM const parameters[] = {
-        octets(OSSL_KDF_PARAM_PASSWORD, password),
-        octets(OSSL_KDF_PARAM_SALT, salt),
-        OSSL_PARAM_construct_uint64(OSSL_KDF_PARAM_ITER, &iterations),
-        OSSL_PARAM_construct_utf8_string(OSSL_KDF_PARAM_DIGEST, const_cast<char*>(digest), 0),
-        OSSL_PARAM_construct_int(OSSL_KDF_PARAM_PKCS5, &anyStrength),
+        OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, const_cast<char*>(digest), 0),
         OSSL_PARAM_construct_end(),
     };
-    return context && EVP_KDF_derive(context.get(), key.data(), key.size(), parameters) == 1;
+    if (!context || EVP_MAC_init(context.get(), password.data(), password.size(), parameters) != 1)
+        return false;
+
+    SimpleSecureBuffer value;
+    value.allocate(EVP_MAX_MD_SIZE);
+    std::size_t size = 0;
+    auto const finish = [&] { return EVP_MAC_final(context.get(), value.bytes(), &size, value.size()) == 1; };
+    auto const add = [&](void const* data, std::size_t count) {
+        return EVP_MAC_update(context.get(), static_cast<unsigned char const*>(data), count) == 1;
+    };
+    // The same key again.
+    auto const restart = [&] { return EVP_MAC_init(context.get(), nullptr, 0, nullptr) == 1; };
+    for (unsigned char block = 1; !key.empty(); ++block) {
+        unsigned char const number[] = {0, 0, 0, block};
+        if ((block > 1 && !restart()) || !add(salt.data(), salt.size()) || !add(number, sizeof number) || !finish())
+            return false;
+        std::span<unsigned char> const part = key.first(std::min(size, key.size()));
+        std::copy_n(value.bytes(), part.size(), part.data());
+        for (std::uint64_t round = 1; round < rounds; ++round) {
+            if (!restart() || !add(value.bytes(), size) || !finish())
+                return false;
+            for (std::size_t i = 0; i < part.size(); ++i)
+                part[i] ^= value.bytes()[i];
+            if (round % roundsPerReport == 0 && progress)
+                progress(round, rounds);
+        }
+        key = key.subspan(part.size());
+    }
+    return true;
 }
 
 } // namespace
@@ -138,7 +161,12 @@ bool CryptoMethod::shareKey(CryptoMethod const& unlocked)
 {
     // Wrapping a key anew gives other bytes, so equal ones hold the same key.
     auto const isSame = [](ZuBuffer const& a, ZuBuffer const& b) { return std::ranges::equal(a.span(), b.span()); };
-    if (!unlocked.key_ || recipients_.empty() || !std::ranges::equal(recipients_, unlocked.recipients_, isSame))
+    bool const sameRecipients = !recipients_.empty() && std::ranges::equal(recipients_, unlocked.recipients_, isSame);
+    bool const sameDerivation =
+        isDerivedSlowly() && isSame(salt_, unlocked.salt_) && iterationExponent_ == unlocked.iterationExponent_ &&
+        derivationDigest_ && unlocked.derivationDigest_ && derivationDigest_->id() == unlocked.derivationDigest_->id();
+    if (!unlocked.key_ || !(sameRecipients || sameDerivation) || algorithm_->id() != unlocked.algorithm_->id() ||
+        algorithm_->length() != unlocked.algorithm_->length())
         return false;
     key_ = unlocked.key_;
     pending_ = 0;
@@ -213,7 +241,7 @@ ZuPtr<CryptoKey> CryptoMethod::keyFromPassword(void const* secret, unsigned int 
     key.allocate(algorithm.length() / 8);
     if (!derivePbkdf2({static_cast<unsigned char const*>(secret), size}, salt_.span(),
                       1ULL << (iterationExponent_ + exponentBase), derivationDigest_->row().object,
-                      {key.bytes(), key.size()}))
+                      {key.bytes(), key.size()}, derivationProgress_))
         throw ZuException(ZuStatus::cipherFailed);
     return provider_->createKey(algorithm.id(), key.bytes(), key.size(), algorithm.length(), 0);
 }

@@ -2,6 +2,7 @@
 
 #include <Brimcore/crypto/crypto_provider.h>
 
+#include <algorithm>
 #include <array>
 
 namespace {
@@ -27,7 +28,11 @@ void PasswordCache::addItem(SimpleSecureBuffer const& password)
     SimpleSecureBuffer masked = password;
     applyMask(masked);
     std::lock_guard const lock(mutex_);
-    masked_.push_back(std::move(masked));
+    auto const isSame = [&](SimpleSecureBuffer const& known) {
+        return std::ranges::equal(known.span(), masked.span());
+    };
+    if (std::ranges::none_of(masked_, isSame))
+        masked_.push_back(std::move(masked));
 }
 
 unsigned int PasswordCache::getItemCount()

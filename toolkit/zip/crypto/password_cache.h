@@ -13,7 +13,7 @@ public:
 
     void* getInterface(unsigned int id) override { return partOf<PasswordCache>(this, id); }
 
-    // 104 for an empty password.
+    // Each once; 104 for an empty password.
     void addItem(SimpleSecureBuffer const& password);
     // The oldest first.
     unsigned int getItemCount();

@@ -5,8 +5,6 @@
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr unsigned int bufferSize = 0x10000;
@@ -25,7 +23,8 @@ public:
     KeySearch(ZipExtractArchive* archive, Session* session, ArchiveContext* context, ZuStream* data,
               ZipArchiveItem* item)
         : archive_(archive), session_(session), context_(context), data_(data), item_(item),
-          passwords_(sharedObject<PasswordCache>(context, ContextObject::passwordCache))
+          passwords_(sharedObject<PasswordCache>(context, ContextObject::passwordCache)),
+          unlocked_(sharedObject<ObjectVector>(context, ContextObject::decryptMethods))
     {
         readHeader();
         method_ = loadMethod();
@@ -77,6 +76,22 @@ private:
         return method;
     }
 
+    // Sessions make no others.
+    static CryptoMethod& asOwn(ZuCryptoMethod& method) { return dynamic_cast<CryptoMethod&>(method); }
+
+    // What the method answers says little: where a certificate would do as well, it may miss one and have the key.
+    void deriveKey(CryptoMethod& method, SimpleSecureBuffer& password)
+    {
+        method.setDerivationProgress([this](unsigned long long done, unsigned long long total) {
+            if (context_->notifyProgress(archive_, item_, ZU_PROGRESS_HASH, nullptr, done, total) ==
+                ZuStatus::cancelled)
+                throw ZuException(ZuStatus::cancelled);
+        });
+        method.deriveKey(password, password.size());
+        // It may outlive this search.
+        method.setDerivationProgress({});
+    }
+
     // On success the decryptor stands behind the look-ahead.
     bool test(ZuCryptoMethod* candidate)
     {
@@ -115,18 +130,22 @@ private:
         lookAhead_ = readExactly(data_, decryptor->inputBlockSize(), ZuStatus::damagedDecryptionHeader);
     }
 
+    // Keys that opened other entries. To find them again takes a private key, or many thousand rounds of a hash.
     bool tryUnlockedMethods()
     {
-        if (!allows(ZuEncryptFlag::certificates))
-            return false;
-        unlocked_ = sharedObject<ObjectVector>(context_, ContextObject::decryptMethods);
-        auto* const own = dynamic_cast<CryptoMethod*>(static_cast<ZuCryptoMethod*>(method_));
+        ZuPtr<ZuCryptoMethod> method;
         auto const objects = unlocked_->getObjects();
-        bool const isUnlocked = std::any_of(objects.rbegin(), objects.rend(), [&](ZuObject* object) {
-            auto* const method = dynamic_cast<CryptoMethod*>(object);
-            return method && own && own->shareKey(*method);
-        });
-        return isUnlocked && test(method_);
+        for (auto object = objects.rbegin(); object != objects.rend(); ++object) {
+            if (!method)
+                method = loadMethod();
+            auto* const unlocked = dynamic_cast<CryptoMethod*>(static_cast<ZuObject*>(*object));
+            if (!unlocked || !asOwn(*method).shareKey(*unlocked))
+                continue;
+            if (test(method))
+                return true;
+            method = nullptr;
+        }
+        return false;
     }
 
     bool tryCachedPasswords()
@@ -136,8 +155,12 @@ private:
         for (unsigned int i = 0; i < passwords_->getItemCount(); ++i) {
             SimpleSecureBuffer password = passwords_->getItem(i);
             ZuPtr<ZuCryptoMethod> const method = loadMethod();
-            if (method->deriveKey(password, password.size()) == 0 && test(method))
-                return true;
+            deriveKey(asOwn(*method), password);
+            if (!test(method))
+                continue;
+            if (asOwn(*method).isDerivedSlowly())
+                unlocked_->push_back(method);
+            return true;
         }
         return false;
     }
@@ -150,7 +173,7 @@ private:
             if (test(method)) {
                 if (password_.size() != 0)
                     passwords_->addItem(password_);
-                else if (unlocked_)
+                if (password_.size() == 0 || asOwn(*method).isDerivedSlowly())
                     unlocked_->push_back(method);
                 return;
             }
@@ -176,11 +199,22 @@ private:
             return false;
         }
         askForPassword(attempt++);
-        method.deriveKey(password_, password_.size());
+        deriveKey(asOwn(method), password_);
         return true;
     }
 
     bool unlockByCertificate(ZuCryptoMethod& method)
+    {
+        std::string const recipients = asOwn(method).getRecipientIdentity();
+        if (context_->isKeyRefused(recipients))
+            return false;
+        bool const unlocked = findPrivateKey(method);
+        if (!unlocked)
+            context_->refuseKey(recipients);
+        return unlocked;
+    }
+
+    bool findPrivateKey(ZuCryptoMethod& method)
     try {
         constexpr unsigned int ownCertificates = 0xF0001;
 
