@@ -3,6 +3,8 @@
 #include "archive/archive_context.h"
 #include "zip/reader/zip_extract_archive.h"
 
+#include <zlib.h>
+
 #include <algorithm>
 
 namespace {
@@ -120,10 +122,16 @@ TEST_F(ZipTest, EncryptedItemsOpenWithTheirPasswordOnly)
     }
 }
 
-TEST_F(ZipTest, EncryptedDirectoryShowsNothing)
+class HiddenDirectory : public ZipTest, public testing::WithParamInterface<unsigned int> {};
+
+// Descriptors come behind the data, when the headers are long written.
+INSTANTIATE_TEST_SUITE_P(Outputs, HiddenDirectory, testing::Values(0x00, 0x80));
+
+TEST_P(HiddenDirectory, ShowsNothing)
 {
     ZuPtr<ZuArchiveContext> const context = newContext();
     ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setFlags(GetParam());
     auto* const directory = interfaceOf<ZuArchiveOptionsCD>(static_cast<ZuArchiveOptions*>(options));
     directory->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, 1);
     directory->setCompressMethodID(ZU_METHOD_DEFLATE, 5, 0);
@@ -136,6 +144,10 @@ TEST_F(ZipTest, EncryptedDirectoryShowsNothing)
     std::string const bytes = readFile(archive);
     EXPECT_EQ(bytes.find("secret"), std::string::npos);
     EXPECT_EQ(bytes.find("line 1"), std::string::npos);
+    for (auto const& [name, content] : files) {
+        auto const checksum = ::crc32(0, reinterpret_cast<Bytef const*>(content.data()), content.size());
+        EXPECT_EQ(bytes.find(std::string(reinterpret_cast<char const*>(&checksum), 4)), std::string::npos);
+    }
     EXPECT_EQ(difference(readAll(newContext()), files), "");
     EXPECT_THROW(readAll(newContext({"wrong"})), ZuException);
 }

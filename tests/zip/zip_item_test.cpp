@@ -225,4 +225,11 @@ TEST(ZipCentralDirEnd, IsFoundBehindCommentsThatLookLikeIt)
         EXPECT_EQ(read.getDirectoryOffset(), offset);
         EXPECT_EQ(read.getItemCount(), offset);
     }
+    // The short record of an archive whose entries ask for a late version.
+    std::size_t const record = stream->data.rfind("PK\6\6");
+    ASSERT_NE(record, std::string::npos);
+    stream->data[record + 14] = 63;
+    read = {};
+    ASSERT_TRUE(read.read(stream, true));
+    EXPECT_EQ(read.getDirectoryOffset(), written.getDirectoryOffset());
 }

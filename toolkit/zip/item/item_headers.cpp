@@ -1,4 +1,5 @@
 #include "zip/item/zip_archive_item.h"
+#include "zip/records/comment_text.h"
 #include "zip/records/little_endian.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -46,7 +47,7 @@ std::uint32_t size32(unsigned long long size)
 
 void checkLengths(ZipArchiveItem::HeaderInfo const& info)
 {
-    if (info.name.size() > limit16 || info.comment.size() > limit16)
+    if (info.name.size() > zipLongestText || info.comment.size() > zipLongestText)
         throw ZuException(ZuStatus::invalidArgument);
     if (info.zip64Length + info.extra.size() > limit16)
         throw ZuException(ZuStatus::extraFieldsTooLarge);
@@ -54,14 +55,29 @@ void checkLengths(ZipArchiveItem::HeaderInfo const& info)
 
 } // namespace
 
+// Name and comment share the mark of their encoding. Old archives hold comments that only fit in the encoding of their
+// time.
+ZipArchiveItem::StoredTexts ZipArchiveItem::getStoredTexts()
+{
+    ZuString path;
+    getFullName(path, nullptr, true);
+    StoredTexts texts{nativeFromWide(path.view()), nativeFromWide(comment_.view()),
+                      !hasForeignBytes(path.view()) && !hasForeignBytes(comment_.view())};
+    if (texts.comment.size() <= zipLongestText)
+        return texts;
+    std::optional<std::string> name = zipDosText(path.view()), comment = zipDosText(comment_.view());
+    if (!name || !comment)
+        throw ZuException(ZuStatus::invalidArgument);
+    return {*std::move(name), *std::move(comment), false};
+}
+
 // UTF-8 is marked as such unless the text is plain ASCII. Unmarked it must stay where it isn't valid: tools that
 // believe the mark refuse the whole archive.
-void ZipArchiveItem::chooseTextEncoding(std::wstring_view name, std::string_view storedName, unsigned int codePage)
+void ZipArchiveItem::markTextEncoding(StoredTexts const& texts, unsigned int codePage)
 {
-    bool const foreign = hasForeignBytes(name) || hasForeignBytes(comment_.view());
-    bool const marked = codePage == zuCodePageUtf8 || (generalFlags_ & ZipGeneralFlag::utf8) || !isAscii(storedName) ||
-                        !isAscii(nativeFromWide(comment_.view()));
-    setGeneralFlags(marked && !foreign ? ZipGeneralFlag::utf8 : 0, ZipGeneralFlag::utf8);
+    bool const marked = codePage == zuCodePageUtf8 || (generalFlags_ & ZipGeneralFlag::utf8) || !isAscii(texts.name) ||
+                        !isAscii(texts.comment);
+    setGeneralFlags(marked && texts.isUtf8 ? ZipGeneralFlag::utf8 : 0, ZipGeneralFlag::utf8);
 }
 
 unsigned short ZipArchiveItem::getZip64Size(bool central, unsigned int addend, unsigned int headerFlags) const
@@ -100,10 +116,13 @@ unsigned char* ZipArchiveItem::writeZip64(unsigned char* to, unsigned short leng
     return all || streamSegment_ >= limit16 ? storeLittleEndian(to, streamSegment_) : to;
 }
 
-// Without them nobody can read the data.
-void ZipArchiveItem::collectDecryptionFields(std::vector<unsigned char>& out) const
+// Without them nobody can read the data, or knows where a link leads.
+void ZipArchiveItem::collectNecessaryFields(std::vector<unsigned char>& out)
 {
-    for (unsigned short const id : {ZipExtraField::strongEncryption, ZipExtraField::winZipAes}) {
+    for (unsigned short const id :
+         {ZipExtraField::strongEncryption, ZipExtraField::winZipAes, ZipExtraField::unixData}) {
+        if (id == ZipExtraField::unixData && isLink() == ZU_LINK_NONE)
+            continue;
         std::span<unsigned char const> const data = findExtraField(id);
         if (data.empty())
             continue;
@@ -114,18 +133,25 @@ void ZipArchiveItem::collectDecryptionFields(std::vector<unsigned char>& out) co
     }
 }
 
-// Of the item's own fields a local header repeats little. But some tools heed the mark of UTF-8 only in headers that
-// have any field at all.
+// Some tools heed the mark of UTF-8 only in headers that have any field at all.
+void ZipArchiveItem::makeMarkHeeded()
+{
+    if (!(generalFlags_ & ZipGeneralFlag::utf8) || !findExtraField(ZipExtraField::ntfs).empty() ||
+        !findExtraField(ZipExtraField::unixData).empty())
+        return;
+    unsigned int const flags = flags_;
+    ZuStat dates(nullptr, 0);
+    dates.setModifyDate(modifyDate_);
+    setExtraNTFS(dates);
+    flags_ = flags;
+}
+
+// Of the item's own fields a local header repeats little: those that make the mark heeded, and some that stand nowhere
+// else.
 void ZipArchiveItem::collectLocalExtra(std::vector<unsigned char>& out)
 {
+    makeMarkHeeded();
     bool const marked = generalFlags_ & ZipGeneralFlag::utf8;
-    if (marked && findExtraField(ZipExtraField::ntfs).empty() && findExtraField(ZipExtraField::unixData).empty()) {
-        unsigned int const flags = flags_;
-        ZuStat dates(nullptr, 0);
-        dates.setModifyDate(modifyDate_);
-        setExtraNTFS(dates);
-        flags_ = flags;
-    }
     unsigned int remaining = extraLength_;
     unsigned char const* block = extraData_.bytes();
     unsigned short id = 0, size = 0;
@@ -144,24 +170,27 @@ unsigned int ZipArchiveItem::getLocalHeaderSize(HeaderInfo& info, unsigned short
     resolvePending();
     if (modifyDate_ == ZuDate())
         setDate(ZuDate::currentTime(), ZU_DATE_MODIFY);
-    ZuString name;
-    getFullName(name, nullptr, true);
-    std::string storedName = nativeFromWide(name.view());
-    chooseTextEncoding(name.view(), storedName, codePage);
+    // The directory comes last, when a text without room there would cost the whole archive.
+    StoredTexts texts = getStoredTexts();
+    markTextEncoding(texts, codePage);
     bool const masked = headerFlags & ZipHeaderFlag::masked;
-    info = HeaderInfo{.name = masked ? hexadecimal(secondOffset_) : std::move(storedName),
+    info = HeaderInfo{.name = masked ? hexadecimal(secondOffset_) : std::move(texts.name),
                       .comment = {},
                       .extra = {},
                       .zip64Length = getZip64Size(false, addend, headerFlags),
                       .extraMode = extraMode,
                       .headerFlags = headerFlags};
     if (!masked && (extraMode & ZipExtraMode::central)) {
-        if (extraMode & ZipExtraMode::local)
+        if (extraMode & ZipExtraMode::local) {
+            makeMarkHeeded();
             info.extra.assign(extra().begin(), extra().end());
-        else
+        } else {
             collectLocalExtra(info.extra);
+        }
     }
     checkLengths(info);
+    if (extraLength_ + getZip64Size(true, 0, headerFlags) > limit16)
+        throw ZuException(ZuStatus::extraFieldsTooLarge);
     return info.totalSize = localSize + info.name.size() + info.extra.size() + info.zip64Length;
 }
 
@@ -239,10 +268,9 @@ unsigned int ZipArchiveItem::getCentralHeaderSize(HeaderInfo& info, unsigned sho
                                                   unsigned int)
 {
     resolvePending();
-    ZuString name;
-    getFullName(name, nullptr, true);
-    info = HeaderInfo{.name = nativeFromWide(name.view()),
-                      .comment = nativeFromWide(comment_.view()),
+    StoredTexts texts = getStoredTexts();
+    info = HeaderInfo{.name = std::move(texts.name),
+                      .comment = std::move(texts.comment),
                       .extra = {},
                       .zip64Length = getZip64Size(true, 0, headerFlags),
                       .extraMode = extraMode,
@@ -250,7 +278,7 @@ unsigned int ZipArchiveItem::getCentralHeaderSize(HeaderInfo& info, unsigned sho
     if (extraMode & ZipExtraMode::central)
         info.extra.assign(extra().begin(), extra().end());
     else
-        collectDecryptionFields(info.extra);
+        collectNecessaryFields(info.extra);
     checkLengths(info);
     return info.totalSize = centralSize + info.name.size() + info.extra.size() + info.zip64Length + info.comment.size();
 }

@@ -61,12 +61,17 @@ void* ZipArchiveItem::getInterface(unsigned int id)
                   ZuSignatureList, ZuSHLink>(this, id);
 }
 
+// Tools that pack what comes out of a pipe give the entry the pipe's type. What has content is a file.
 unsigned int ZipArchiveItem::getAttributes()
 {
+    constexpr unsigned int typeMask = 0xF000'0000, pipe = 0x1000'0000, regularFile = 0x8000'0000;
+
     if (internalAttributes_ & foreignSignature)
         return attributes_ & 0xFF;
     if (attributes_ <= 0xFFFF)
         attributes_ |= zuFileNameConvertAttributes(attributes_, ZU_OS_DOS, ZU_OS_UNIX) << 16;
+    if ((attributes_ & typeMask) == pipe && size_ != 0)
+        return (attributes_ & ~typeMask) | regularFile;
     return attributes_;
 }
 
@@ -166,15 +171,15 @@ void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
         setDate(stat.getModifyDate(), ZU_DATE_MODIFY);
     if (modifyDate_ == ZuDate())
         setDate(ZuDate::currentTime(), ZU_DATE_MODIFY);
-    if (!(mode & dosOnly)) {
-        constexpr unsigned short unixFields =
-            ZuStatField::groupId | ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
-        if (stat.knows(unixFields))
-            setExtraUnix(stat);
-        else
-            setExtraNTFS(stat);
-    }
-    if (stat.knows(ZuStatField::linkName) && !stat.getLinkName().empty()) {
+    constexpr unsigned short unixFields =
+        ZuStatField::groupId | ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
+    bool const isLink = stat.knows(ZuStatField::linkName) && !stat.getLinkName().empty();
+    // Where a link leads stands there, too.
+    if (isLink || (!(mode & dosOnly) && stat.knows(unixFields)))
+        setExtraUnix(stat);
+    else if (!(mode & dosOnly))
+        setExtraNTFS(stat);
+    if (isLink) {
         if (!stat.isFolder() && stat.getLinkCount() >= 2)
             setAttributes(stat.getAttributes() | hardLinkMark);
         else if (!stat.isFolder())

@@ -193,9 +193,17 @@ private:
 
     struct Extras;
 
-    void chooseTextEncoding(std::wstring_view name, std::string_view storedName, unsigned int codePage);
+    struct StoredTexts {
+        std::string name;
+        std::string comment;
+        bool isUtf8;
+    };
+    // 104 when the directory has no room for them.
+    StoredTexts getStoredTexts();
+    void markTextEncoding(StoredTexts const& texts, unsigned int codePage);
     void collectLocalExtra(std::vector<unsigned char>& out);
-    void collectDecryptionFields(std::vector<unsigned char>& out) const;
+    void collectNecessaryFields(std::vector<unsigned char>& out);
+    void makeMarkHeeded();
     unsigned short getZip64Size(bool central, unsigned int addend, unsigned int headerFlags) const;
     unsigned char* writeZip64(unsigned char* to, unsigned short length, bool central, unsigned int headerFlags) const;
 

@@ -2,6 +2,7 @@
 
 #include "foundation/values/field_loader.h"
 #include "foundation/values/signature_search.h"
+#include "zip/records/comment_text.h"
 #include "zip/records/little_endian.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -16,7 +17,6 @@ constexpr unsigned int size64 = 56;
 // Signature and size, which the size doesn't count.
 constexpr unsigned int prefix64 = 12;
 constexpr unsigned int codingSize = 28;
-constexpr unsigned int maxComment = 0xFFFF;
 constexpr unsigned int max64 = size64 + codingSize + 0xFFFF;
 
 constexpr unsigned short versionOfWriter = 65;
@@ -73,14 +73,10 @@ unsigned int ZipCentralDirEnd::getEncryptMethod(unsigned int* keyBits, unsigned 
 
 void ZipCentralDirEnd::setComment(wchar_t const* comment)
 {
-    ZuBuffer bytes;
-    unsigned int length = 0;
-    zuUnicode2Code(bytes, comment, -1, &length, zuCodePageUtf8);
-    if (length > maxComment)
-        throw ZuException(ZuStatus::invalidArgument);
+    std::string const bytes = zipCommentBytes(comment ? comment : L"");
     comment_ = comment;
-    commentBytes_ = std::move(bytes);
-    commentLength_ = length;
+    commentBytes_.assign(bytes.empty() ? nullptr : bytes.data(), bytes.size());
+    commentLength_ = bytes.size();
 }
 
 bool ZipCentralDirEnd::find(ZuStream* stream, unsigned long long* offset, unsigned int* tailLength)
@@ -90,7 +86,7 @@ bool ZipCentralDirEnd::find(ZuStream* stream, unsigned long long* offset, unsign
     unsigned long long const size = stream->seek(0, ZU_SEEK_END, lastSegment);
     if (size < endSize)
         return false;
-    auto const window = static_cast<unsigned int>(std::min<unsigned long long>(size, endSize + maxComment));
+    auto const window = static_cast<unsigned int>(std::min<unsigned long long>(size, endSize + zipLongestText));
     stream->seek(size - window, ZU_SEEK_BEGIN);
     ZuBuffer tail;
     tail.allocate(window);
@@ -233,8 +229,9 @@ void ZipCentralDirEnd::readZip64(unsigned char const* data, unsigned int length)
     itemCount_ = fields.take64();
     directorySize_ = fields.take64();
     directoryOffset_ = fields.take64();
-    // The low byte is the version; the high one names a system.
-    if ((versionNeeded_ & 0xFF) < versionCodedDirectory)
+    // The low byte is the version; the high one names a system. Some writers ask for a late version because of their
+    // entries, and have the short record all the same.
+    if ((versionNeeded_ & 0xFF) < versionCodedDirectory || fields.left < codingSize)
         return;
     coding_.compressMethod = fields.take16();
     coding_.compressSize = fields.take64();
@@ -287,6 +284,11 @@ bool ZipCentralDirEnd::needsZip64() const
     return segment_ + 1ULL > 0xFFFF || segmentItemCount_ > 0xFFFF || itemCount_ > 0xFFFF ||
            directorySize_ > 0xFFFFFFFF || directorySegment_ > 0xFFFF || directoryOffset_ > 0xFFFFFFFF ||
            coding_.isCoded();
+}
+
+unsigned int ZipCentralDirEnd::getLongestForm() const
+{
+    return size64 + locatorSize + endSize + commentLength_;
 }
 
 void ZipCentralDirEnd::write(ZuStream* stream, bool reserve)

@@ -48,7 +48,7 @@ public:
     void setDirectorySize(unsigned long long size) { directorySize_ = size; }
     void setDirectoryOffset(unsigned long long offset) { directoryOffset_ = offset; }
     void setDirectorySegment(unsigned int segment) { directorySegment_ = segment; }
-    // Written in UTF-8. 104 when it is longer than 65,535 bytes.
+    // 104 when it has no room in the record.
     void setComment(wchar_t const* comment);
     void setVersionNeeded(unsigned short version) { versionNeeded_ = version; }
 
@@ -66,6 +66,8 @@ public:
     void load(ZuStream* stream, unsigned int tailLength);
     // Reads front to back from a stream that stands behind the signature of the first record.
     void readStream(ZuStream* stream, bool zip64);
+    // The bytes that the records of a plain directory take at most.
+    unsigned int getLongestForm() const;
     // reserve keeps the records in one segment.
     void write(ZuStream* stream, bool reserve);
 

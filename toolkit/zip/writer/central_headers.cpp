@@ -1,5 +1,7 @@
 #include "zip/writer/central_directory.h"
 
+#include <Brimcore/foundation/multi_stream.h>
+
 namespace {
 
 constexpr unsigned int batchSize = 0x10000;
@@ -32,6 +34,18 @@ private:
 
 } // namespace
 
+// Moves on to the next volume where this one has no room, and leaves the output at the place that was taken.
+unsigned long long ZipCreateArchive::takeRoomInVolume(unsigned int size, unsigned int behind)
+{
+    auto* const volumes = interfaceOf<ZuMultiStream>(static_cast<ZuStream*>(stream_));
+    // In tiny volumes the two can't stand together.
+    if (volumes && size + 1ULL + behind <= volumes->getSegmentSize())
+        size += behind;
+    if (!stream_->reserve(size, 1))
+        throw ZuException(ZuStatus::shortWrite);
+    return stream_->seek(-static_cast<long long>(size), ZU_SEEK_CURRENT);
+}
+
 void ZipCreateArchive::writeCentralHeaders(Directory& directory, ArchiveContext* context)
 {
     bool const coded = directory.isCoded();
@@ -54,9 +68,13 @@ void ZipCreateArchive::writeCentralHeaders(Directory& directory, ArchiveContext*
         unsigned long long offset = directory.size;
         if (volumes) {
             batch.flush();
-            if (!stream_->reserve(size, 1))
-                throw ZuException(ZuStatus::shortWrite);
-            offset = stream_->seek(-static_cast<long long>(size), ZU_SEEK_CURRENT);
+            // Readers want a header in the last volume, beside the end records.
+            unsigned int const behind = count + 1 == itemCount_ ? directory.end.getLongestForm() : 0;
+            offset = takeRoomInVolume(size, behind);
+            if (count == 0) {
+                directory.end.setDirectoryOffset(offset);
+                directory.end.setDirectorySegment(segment = stream_->getSegment());
+            }
         } else if (!coded) {
             offset += directory.end.getDirectoryOffset();
         }

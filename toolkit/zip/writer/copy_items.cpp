@@ -2,6 +2,7 @@
 #include "foundation/files/copy_file_range.h"
 #include "zip/reader/windowed_stream.h"
 #include "zip/reader/zip_extract_archive.h"
+#include "zip/records/comment_text.h"
 #include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
@@ -14,7 +15,7 @@
 namespace {
 
 constexpr unsigned int rawData = ZuExtractFlag::raw;
-constexpr unsigned int decodedData = ZipExtractFlag::decrypt | ZipExtractFlag::decompress;
+constexpr unsigned int decodedData = ZipExtractFlag::decompress;
 
 constexpr unsigned short keepCompressed = 0x0100;
 constexpr unsigned short noLocalFields = 0x8000;
@@ -101,6 +102,7 @@ bool OldHeader::staysUnchanged(ZipArchiveItem& item, unsigned int codePage) cons
            item.getCompressSize() < limit32 && item.getSize() < limit32 &&
            item.BaseArchiveItem::getDate(ZU_DATE_MODIFY) != ZuDate() &&
            (marked ? !fields.empty() : codePage != zuCodePageUtf8) &&
+           viewOf(item.getComment()).size() <= zipLongestText &&
            std::ranges::all_of(viewOf(item.getComment()), isAscii) &&
            std::ranges::all_of(ZipExtraField::ofHeader, [&](unsigned short id) {
                return zuGetExtraFieldSize(fields.data(), &id, fields.size(), 2) == fields.size();
@@ -130,7 +132,7 @@ bool OldHeader::hasPathOf(ZipArchiveItem& item) const
 }
 
 // Traditionally encrypted data keep theirs: its flag says against what the password is checked.
-void writeDescriptor(ZuStream* stream, ZipArchiveItem& item)
+void writeDescriptor(ZuStream* stream, ZipArchiveItem& item, bool masked)
 {
     constexpr unsigned long long limit32 = 0xFFFFFFFF;
 
@@ -141,6 +143,8 @@ void writeDescriptor(ZuStream* stream, ZipArchiveItem& item)
     for (unsigned long long const size : {item.getCompressSize(), item.getSize()})
         to = zip64 ? storeLittleEndian(to, size) : storeLittleEndian(to, static_cast<std::uint32_t>(size));
     unsigned int const length = to - record.data();
+    if (masked)
+        std::fill(record.begin() + 4, record.end(), 0);
     if (stream->write(record.data(), length) != length)
         throw ZuException(ZuStatus::shortWrite);
 }
@@ -182,9 +186,9 @@ void copyStored(ZuStream* archive, ZuStream* stored, ZuStream* output, ProgressS
 }
 
 // Copies decoded data under all checks that the source has for them.
-void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZipArchiveItem& item, ZuStream* target)
+void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& item, ZuStream* data,
+                  ZuStream* target)
 {
-    ZuPtr<ZuStream> const data = source.extractStream(context, &item, decodedData);
     if (!data)
         throw ZuException(ZuStatus::missingData);
     context->takeCheckResult();
@@ -193,14 +197,17 @@ void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZipArchiveI
         throw ZuException(result);
 }
 
+void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& item, ZuStream* target)
+{
+    copyVerified(context, source, item, source.extractStream(context, &item, decodedData), target);
+}
+
 } // namespace
 
 ZuArchiveItem* ZipCreateArchive::addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source,
                                                  ZuArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat,
                                                  ZuItemOptions* options)
 {
-    constexpr unsigned int copied = 1;
-
     requireOutput();
     if (!source || !item)
         throw ZuException(ZuStatus::invalidArgument);
@@ -210,8 +217,7 @@ ZuArchiveItem* ZipCreateArchive::addExistingItem(ZuArchiveContext* context, ZuEx
         ZuStat itemStat;
         if (!stat)
             item->getStat(itemStat, 0, nullptr);
-        ZuPtr<ZuStream> const data = source->extractStream(context, item, ZipExtractFlag::decompress);
-        return addItemEx(context, stat ? *stat : itemStat, folder, nullptr, data, options, copied);
+        return addForeignItem(context, *source, *item, stat ? *stat : itemStat, folder, options);
     }
     auto* const sourceItem = interfaceOf<ZipArchiveItem>(item);
     if (!sourceItem || !interfaceOf<ZipExtractArchive>(source))
@@ -221,7 +227,7 @@ ZuArchiveItem* ZipCreateArchive::addExistingItem(ZuArchiveContext* context, ZuEx
     ZuArchiveItem* entry = nullptr;
     ZuPtr<ZipArchiveItem> copy;
     guardItem(*data, [&] {
-        entry = insertItem(sourceItem, stat, folder, options, copied, *data);
+        entry = insertItem(sourceItem, stat, folder, options, ZuWriterAdd::copied, *data);
         copy = data->item;
         if (!copy)
             return;
@@ -233,6 +239,32 @@ ZuArchiveItem* ZipCreateArchive::addExistingItem(ZuArchiveContext* context, ZuEx
     });
     for (std::size_t i = 0; ZipArchiveItem* const stream = copy ? sourceItem->getAltStream(i) : nullptr; ++i)
         copyAltStream(context, source, *stream, *copy, options);
+    return entry;
+}
+
+// Only its own reader knows how the data of another format are checked.
+ZuArchiveItem* ZipCreateArchive::addForeignItem(ZuArchiveContext* context, ZuExtractArchive& source,
+                                                ZuArchiveItem& sourceItem, ZuStat& stat, ZuArchiveFolder* folder,
+                                                ZuItemOptions* options)
+{
+    ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
+    ZuArchiveItem* entry = nullptr;
+    guardItem(*data, [&] {
+        entry = insertItem(nullptr, &stat, folder, options, ZuWriterAdd::copied, *data);
+        if (!data->item)
+            return;
+        data->context = ownContext(context);
+        requireContext(*data);
+        ZuPtr<ZuStream> first = source.extractStream(data->context, &sourceItem, decodedData);
+        Feed feed;
+        if (first && (data->item->getFlags() & ZuItemFlag::file))
+            feed = [&](ZuStream* target) {
+                ZuPtr<ZuStream> const again =
+                    first ? std::exchange(first, {}) : source.extractStream(data->context, &sourceItem, decodedData);
+                copyVerified(data->context, source, sourceItem, again, target);
+            };
+        saveItem(feed ? getCompressMethod(stat, options) : ZuCompressMethod(), feed, true, options, *data);
+    });
     return entry;
 }
 
@@ -335,7 +367,7 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
         copyStored(archive, stored, stream_, *ProgressStream::create(data.context, this), item,
                    sourceItem->getCompressSize());
         if (item.getGeneralFlags() & ZipGeneralFlag::descriptor)
-            writeDescriptor(stream_, item);
+            writeDescriptor(stream_, item, headerFlags_ & ZipHeaderFlag::masked);
     });
 }
 

@@ -37,13 +37,16 @@ unsigned int cipherBlock(ZipCreateItemData const& data)
     return data.cipher ? data.cipher->outputBlockSize() : 0;
 }
 
-void writeDescriptor(ZuStream* stream, ZipArchiveItem& item)
+// A masked one tells no more of the item than its header does.
+void writeDescriptor(ZuStream* stream, ZipArchiveItem& item, bool masked)
 {
-    std::array<unsigned char, 24> record;
+    std::array<unsigned char, 24> record{};
     unsigned char* to = storeLittleEndian(record.data(), zipDescriptorSignature);
-    to = storeLittleEndian(to, item.getCheckSum());
-    to = storeLittleEndian(to, item.getCompressSize());
-    storeLittleEndian(to, item.getSize());
+    if (!masked) {
+        to = storeLittleEndian(to, item.getCheckSum());
+        to = storeLittleEndian(to, item.getCompressSize());
+        storeLittleEndian(to, item.getSize());
+    }
     if (stream->write(record.data(), record.size()) != record.size())
         throw ZuException(ZuStatus::shortWrite);
 }
@@ -203,7 +206,7 @@ void ZipCreateArchive::finishItem(Output output, ZipCreateItemData& data)
         writeItem(data);
         break;
     case Output::streamed:
-        writeDescriptor(stream_, item);
+        writeDescriptor(stream_, item, headerFlags_ & ZipHeaderFlag::masked);
         break;
     }
 }

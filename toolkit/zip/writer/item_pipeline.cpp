@@ -178,7 +178,16 @@ ZuArchiveItem* ZipCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& st
         if (path)
             addFinderInformation(data->item, path, source);
         bool const hasData = source && (data->item->getFlags() & ZuItemFlag::file);
-        saveItem(hasData ? getCompressMethod(stat, options) : ZuCompressMethod(), source, options, *data);
+        bool first = true;
+        Feed feed;
+        if (hasData)
+            feed = [&](ZuStream* target) {
+                if (!std::exchange(first, false))
+                    source->seek(0, ZU_SEEK_BEGIN);
+                source->copyTo(target, zuCopyAll, nullptr, nullptr);
+            };
+        saveItem(hasData ? getCompressMethod(stat, options) : ZuCompressMethod(), feed,
+                 hasData && (source->getStat(nullptr) & ZuStreamState::canRewind), options, *data);
     });
     return entry;
 }
@@ -197,30 +206,21 @@ void ZipCreateArchive::setupEmptyItem(ZuItemOptions* options, ZipCreateItemData&
     saveHash(data);
 }
 
-void ZipCreateArchive::saveItem(ZuCompressMethod method, ZuStream* source, ZuItemOptions* options,
+void ZipCreateArchive::saveItem(ZuCompressMethod method, Feed const& feed, bool canRepeat, ZuItemOptions* options,
                                 ZipCreateItemData& data)
 {
     constexpr unsigned short keepCompressed = 0x0100;
 
     beginItem(data);
     data.item->setOptions(options);
-    if (!source || (data.item->getFlags() & ZuItemFlag::folder)) {
+    if (!feed) {
         setupEmptyItem(options, data);
         writeItem(data);
     } else {
-        bool const canRepeat = source->getStat(nullptr) & ZuStreamState::canRewind;
         data.noStoreFallback =
             !canRepeat || (options->getOptionFlags() & keepCompressed) || (archiveFlags_ & ZipArchiveFlag::streamed);
         setEncryptMethod(options, data);
-        bool first = true;
-        writeData(
-            std::move(method),
-            [&](ZuStream* target) {
-                if (!std::exchange(first, false))
-                    source->seek(0, ZU_SEEK_BEGIN);
-                source->copyTo(target, zuCopyAll, nullptr, nullptr);
-            },
-            options, data);
+        writeData(std::move(method), feed, options, data);
     }
     endItem(data, 0);
 }

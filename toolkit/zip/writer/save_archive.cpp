@@ -81,6 +81,12 @@ void ZipCreateArchive::setupDirectoryEncryption(ZuArchiveContext* context)
     headerFlags_ |= ZipHeaderFlag::masked;
 }
 
+void ZipCreateArchive::setComment(wchar_t const* comment)
+{
+    ZipCentralDirEnd().setComment(comment);
+    CreateArchive::setComment(comment);
+}
+
 void ZipCreateArchive::setCentralExtraData(unsigned char const* data, unsigned int size)
 {
     if (!data || size == 0)
@@ -172,10 +178,10 @@ ZuPtr<ZuExtractArchive> ZipCreateArchive::save(ZuArchiveContext* context)
         directory.encryption = makeObject<ZipCreateItemData>();
         directory.end.setDirectoryOffset(stream_->tell());
         directory.end.setDirectorySegment(stream_->getSegment());
+        directory.end.setComment(getComment());
         openDirectory(directory, own);
         writeCentralHeaders(directory, own);
         closeDirectory(directory);
-        directory.end.setComment(getComment());
         directory.end.write(stream_, headerFlags_ & ZipHeaderFlag::reserve);
         rootFolder_->setSegmentCount(directory.end.getSegment() + 1);
         // What a failed item left behind the end would hide the records.

@@ -46,6 +46,8 @@ public:
                                    ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
 
     // save_archive.cpp
+    // 104 for one that is too long: when the archive is saved, it would cost all of it.
+    void setComment(wchar_t const* comment) override;
     void initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream, ZuArchiveOptions* options,
                     unsigned int flags) override;
     ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
@@ -137,7 +139,9 @@ protected:
 
 private:
     // item_pipeline.cpp
-    void saveItem(ZuCompressMethod method, ZuStream* source, ZuItemOptions* options, ZipCreateItemData& data);
+    // An empty feed leaves an item without data.
+    void saveItem(ZuCompressMethod method, Feed const& feed, bool canRepeat, ZuItemOptions* options,
+                  ZipCreateItemData& data);
 
     // encryption_setup.cpp
     struct Secret;
@@ -158,6 +162,8 @@ private:
     ZuPtr<ZuStream> windowsOver(ZuStream* archive);
     void writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                    ZipCreateItemData& data);
+    ZuArchiveItem* addForeignItem(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem,
+                                  ZuStat& stat, ZuArchiveFolder* folder, ZuItemOptions* options);
     void copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
                        ZipArchiveItem& owner, ZuItemOptions* options);
     void copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem, std::span<unsigned char const> localFields,
@@ -177,6 +183,7 @@ private:
     void openDirectory(Directory& directory, ArchiveContext* context);
     void closeDirectory(Directory& directory);
     void writeCentralHeaders(Directory& directory, ArchiveContext* context);
+    unsigned long long takeRoomInVolume(unsigned int size, unsigned int behind);
     void directoryFailed(ZuArchiveContext* context, unsigned int status);
     ZuPtr<ZuExtractArchive> reopen(ZuArchiveContext* context, ZipCentralDirEnd const& end);
 
