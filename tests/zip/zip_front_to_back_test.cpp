@@ -141,3 +141,14 @@ TEST_F(ZipFrontToBack, OwnArchivesAreRead)
         }
     }
 }
+
+// Without the mark of its descriptor an entry seems to be empty, with rubbish behind it.
+TEST_F(ZipFrontToBack, LostMarkOfADescriptorIsDamage)
+{
+    writeFile(folder / "a", compressible(10'000));
+    CommandResult const made = runCommand("cd '" + folder.path().native() + "' && zip -q - a | cat > test.zip");
+    ASSERT_EQ(made.status, 0) << made.output;
+    std::string bytes = readFile(archive);
+    bytes[6] ^= 8;
+    EXPECT_EQ(readFrontToBack(bytes, {{"a", ""}}), "failed: a, " + std::to_string(ZuStatus::damagedLocalHeader) + '\n');
+}

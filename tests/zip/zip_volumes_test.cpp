@@ -1,4 +1,5 @@
 #include "foundation/files/file_system.h"
+#include "helpers/test_stream.h"
 #include "zip/segments/zip_multi_stream.h"
 #include "zip/zip_fixture.h"
 
@@ -201,4 +202,52 @@ TEST_F(ZipVolumes, OfAnAbandonedArchiveAreRemoved)
     add(context, writer, L"noise", incompressible(700'000), itemOptions());
     writer->abort(context);
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+// Wherever the last volume ends, its directory is found by others.
+TEST_F(ZipVolumes, KeepDirectoryAndEndTogether)
+{
+    constexpr std::size_t segmentSize = 70'000;
+
+    for (std::size_t before = 0; before < 440; before += 20) {
+        SCOPED_TRACE(before);
+        TemporaryFolder const own;
+        archive = own / "test.zip";
+        ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setSegmentSize(segmentSize);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+        Files const files = {{"a", "x"}, {"b", incompressible(segmentSize - before - 100)}};
+        for (auto const& [name, content] : files)
+            add(context, writer, wideFromNative(name), content, itemOptions(ZU_METHOD_STORE));
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        EXPECT_EQ(difference(readAll(contextWithFinder()), files), "");
+        EXPECT_NE(readFile(archive).find("PK\1\2"), std::string::npos);
+        if (!std::filesystem::exists(own / "test.z01"))
+            continue;
+        CommandResult const joined =
+            runCommand("cd " + quoted(own.path()) + " && zip -q -s 0 test.zip --out whole.zip && unzip -t whole.zip");
+        EXPECT_EQ(joined.status, 0) << joined.output;
+    }
+}
+
+TEST_F(ZipVolumes, OpenByTheFirstOfThem)
+{
+    Files const files = writeSplit(100'000);
+    std::filesystem::path const whole = std::exchange(archive, folder / "test.z01");
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
+
+    // A volume goes missing when the archive is open already; who extracts is asked for it.
+    std::wstring const path = wide(whole);
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, newContext(), path.c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    std::filesystem::create_directory(folder / "elsewhere");
+    for (auto const& entry : std::filesystem::directory_iterator(folder.path())) {
+        if (entry.is_regular_file())
+            std::filesystem::rename(entry.path(), folder / "elsewhere" / entry.path().filename());
+    }
+    ZuPtr<ZuArchiveContext> const context = contextWithFinder(folder / "elsewhere");
+    ZuPtr<TestStream> const target = makeObject<TestStream>();
+    reader->extractToStream(context, reader->findItem(L"noise", ZuItemFlag::any), target, ZuExtractFlag::verify);
+    EXPECT_TRUE(target->data == files.at("noise"));
 }

@@ -5,7 +5,20 @@
 #include "zip/segments/zip_multi_stream.h"
 #include "zip/writer/threaded_writer.h"
 
+#include <sys/stat.h>
+
 namespace {
+
+// Whoever writes into a pipe takes the first who closes it for the only one, so nobody may look into it beforehand.
+ZuPtr<ZuStream> openPipe(wchar_t const* path)
+{
+    unsigned int attributes = 0;
+    if (!g_pFileSystem->getFileAttributes(attributes, path) || !S_ISFIFO(attributes >> 16))
+        return {};
+    ZuStat stat(nullptr, 0);
+    stat.setAttributes(attributes);
+    return FileStream::create(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting, nullptr, &stat, 0);
+}
 
 // Most archives are a single file, which needs no stream of its own.
 bool isSingleFile(wchar_t const* path)
@@ -43,6 +56,8 @@ ZuPtr<ZuStream> openSegments(SegmentRequest const& request)
     if (!request.context || (options & ZuArchiveOption::sequential))
         return {};
     if (!request.create) {
+        if (ZuPtr<ZuStream> const pipe = openPipe(request.path))
+            return pipe;
         if (isSingleFile(request.path))
             return {};
         unsigned short const share = (options & ZuArchiveOption::exclusive) ? +MultiStream::exclusive : 0;

@@ -140,6 +140,7 @@ ArchiveFolder* ArchiveFolder::parsePath(wchar_t const* path, bool create, wchar_
         } else if (create && folder->depth_ < maxComponents) {
             entry = ArchiveFolderItem::create(path, size);
             entry = folder->insertFolder(entry, 0);
+            ++impliedFolders_;
         }
         if (!entry)
             return nullptr;

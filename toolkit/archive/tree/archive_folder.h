@@ -67,6 +67,9 @@ public:
     // Normalises the path and answers the folder from which it counts.
     ArchiveFolder* trimPath(ZuString& out, wchar_t const* path, unsigned int* trimFlags);
 
+    // How many folders had to be made on the way to items that were added here.
+    unsigned int getImpliedFolders() const { return impliedFolders_; }
+
     enum Flag : unsigned char { caseSensitive = 0x1, hasLinks = 0x2 };
     unsigned char getFolderFlags() const { return folderFlags_; }
     void setFolderFlags(unsigned char flags) { folderFlags_ = flags; }
@@ -93,6 +96,7 @@ private:
     ZuArchiveRootFolder* root_ = nullptr;
     // How many folders are around it.
     unsigned int depth_ = 0;
+    unsigned int impliedFolders_ = 0;
     // The last name that was made for each one that was taken: an archive may have the same name many thousand times.
     std::unique_ptr<std::map<std::wstring, std::wstring>> numbered_;
     unsigned char folderFlags_ = caseSensitive;

@@ -47,6 +47,11 @@ struct ZipExtractArchive::Loading {
     unsigned long long lowestOffset = ~0ULL;
     bool hasAltStreams = false;
     bool hasInfoZIP = false;
+    // The bytes of the archive that stand before its end records, in the volumes from countedFrom on.
+    unsigned long long archiveSize;
+    unsigned int countedFrom;
+    // What the entries so far take of them at least.
+    unsigned long long localHeaders = 0;
 };
 
 // The end records stand right behind the directory, whatever was put in front of the archive since its offsets were
@@ -159,7 +164,7 @@ void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context)
         if (ZuPtr<ZuHash> const hash = hashOfDirectory(session_, coding))
             decoded->addHash(hash);
     }
-    Loading loading{.context = context};
+    Loading loading{.context = context, .archiveSize = end_.getRecordOffset(), .countedFrom = end_.getSegment()};
     unsigned long long const expected = end_.getDirectoryOffset();
     bool const plain = !coded && !(archiveFlags_ & ZuArchiveFlag::sequential);
     if (plain && archiveStream_->getSegment() == end_.getDirectorySegment())
@@ -180,10 +185,41 @@ void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context)
         throw ZuException(status != 0 ? status : ZuStatus::damagedDirectory);
 }
 
+// Earlier volumes are only looked at when they make the difference.
+bool ZipExtractArchive::hasBytes(Loading& loading, unsigned long long size)
+{
+    if (size <= loading.archiveSize)
+        return true;
+    unsigned long long const position = archiveStream_->tell();
+    unsigned int const segment = archiveStream_->getSegment();
+    while (loading.archiveSize < size && loading.countedFrom != 0)
+        loading.archiveSize += archiveStream_->seek(0, ZU_SEEK_END, --loading.countedFrom);
+    archiveStream_->seek(position, ZU_SEEK_BEGIN, segment);
+    return size <= loading.archiveSize;
+}
+
+// A few bytes can stand for gigabytes of headers when the directory is compressed. But each entry has a local header,
+// too, which also shows its name unless the directory is encrypted.
+void ZipExtractArchive::checkGrowth(ZuStream* stream, ZipArchiveItem& item, Loading& loading)
+{
+    constexpr unsigned int headerSize = 30;
+    constexpr unsigned long long anyArchive = 1 << 20;
+    constexpr unsigned int usualGrowth = 16;
+
+    ZipDirectoryCoding const& coding = end_.getCoding();
+    loading.localHeaders += headerSize + (coding.encryptMethod != 0 ? 1 : ZuString::length(item.getName()));
+    unsigned long long const size = stream->tell();
+    if (!hasBytes(loading, loading.localHeaders + coding.compressSize) ||
+        (size > anyArchive && !hasBytes(loading, (size - anyArchive) / usualGrowth)))
+        throw ZuException(ZuStatus::damagedDirectory);
+}
+
 void ZipExtractArchive::loadItem(ZuStream* stream, Loading& loading)
 {
     ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
     item->readCentralHeader(stream, true);
+    if (end_.getCoding().isCoded())
+        checkGrowth(stream, *item, loading);
     unsigned int const segment = item->getStreamSegment(0);
     if (loading.shift != 0 && segment == end_.getDirectorySegment())
         item->setStreamPosition(item->getStreamOffset(0) + loading.shift, segment, 0);
@@ -194,7 +230,9 @@ void ZipExtractArchive::loadItem(ZuStream* stream, Loading& loading)
     }
     noteFields(*item, loading);
 
-    ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number);
+    ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
+    if (!hasBytes(loading, leastSizeWithFolders()))
+        throw ZuException(ZuStatus::damagedDirectory);
     ++loading.count;
     if (entry && (entry->getFlags() & ZuItemFlag::link))
         ++loading.linkCount;

@@ -1,15 +1,40 @@
-#include "archive/progress_stream.h"
+#include "codecs/inflate/deflate_extract_stream.h"
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/sub_stream.h"
 #include "zip/reader/data_sub_stream.h"
 #include "zip/reader/zip_extract_archive.h"
+#include "zip/segments/zip_multi_stream.h"
 
-#include <Brimcore/codecs/compress_stream.h>
+#include <algorithm>
 
 namespace {
 
-constexpr unsigned int bufferSize = 32768;
 constexpr unsigned int newestVersion = 65;
+constexpr unsigned long long unknownSize = ~0ULL;
+
+// Some codecs don't find the end of the data by themselves, or have settings that stand in the header.
+struct Compressed {
+    ZuStream* data;
+    ZU_COMPRESS_METHOD method;
+    unsigned long long size;
+    unsigned short generalFlags;
+};
+
+struct Decoder {
+    ZU_COMPRESS_METHOD method;
+    ZuPtr<ZuStream> (*create)(Compressed const& from);
+};
+
+ZuPtr<ZuStream> inflate(Compressed const& from)
+{
+    return DeflateExtractStream::create(from.data, from.method, false);
+}
+
+constexpr Decoder decoders[] = {
+    {ZU_METHOD_STORE, [](Compressed const& from) { return ZuPtr(from.data); }},
+    {ZU_METHOD_DEFLATE, inflate},
+    {ZU_METHOD_DEFLATE64, inflate},
+};
 
 ZipArchiveItem& zipItem(ZuArchiveItem* item)
 {
@@ -21,22 +46,20 @@ ZipArchiveItem& zipItem(ZuArchiveItem* item)
 
 } // namespace
 
-ZuPtr<ZuStream> ZipExtractArchive::makeDecoder(ZuStream* source, ZU_COMPRESS_METHOD method, unsigned long long,
-                                               unsigned short)
-try {
-    if (method == ZU_METHOD_STORE)
-        return source;
-    return zuCreateCompressStreamEx(session_, source, false, method, 0, 0, bufferSize);
-} catch (ZuException const& failure) {
-    // The factory knows no such method.
-    if (failure.getStatus() != ZuStatus::invalidArgument)
-        throw;
-    throw ZuException(ZuStatus::unknownMethod);
+ZuPtr<ZuStream> ZipExtractArchive::makeDecoder(ZuStream* source, ZU_COMPRESS_METHOD method, unsigned long long size,
+                                               unsigned short generalFlags)
+{
+    auto const decoder = std::ranges::find(decoders, method, &Decoder::method);
+    if (decoder == std::end(decoders))
+        throw ZuException(ZuStatus::unknownMethod);
+    return decoder->create({source, method, size, generalFlags});
 }
 
 ZuPtr<ZuStream> ZipExtractArchive::getDecompressStream(ZuStream* source, ZipArchiveItem& item)
 {
-    return makeDecoder(source, item.getCompressMethodID(), item.getSize(), item.getGeneralFlags());
+    bool const sizeFollows = item.getSize() == 0 && hasOpenEnd(item);
+    return makeDecoder(source, item.getCompressMethodID(), sizeFollows ? unknownSize : item.getSize(),
+                       item.getGeneralFlags());
 }
 
 ZuPtr<ZuStream> ZipExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* entry, unsigned int flags)
@@ -49,6 +72,10 @@ ZuPtr<ZuStream> ZipExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     if (!own)
         own = ArchiveContext::create(session_);
     ZuPtr<ZuStream> const archive = streamFor(own);
+    // Whoever opened the archive may be gone when a volume is missing.
+    auto* const volumes = interfaceOf<ZipMultiStream>(static_cast<ZuStream*>(archive));
+    if (ZuPtr<ZuSplitArchiveListener> const listener = volumes ? own->getSplitListener() : nullptr)
+        volumes->setListener(listener);
     if (!entry && flags == raw)
         return archive;
     if (entry && (entry->getFlags() & ZuItemFlag::folder))

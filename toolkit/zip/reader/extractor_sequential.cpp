@@ -44,6 +44,19 @@ bool skip(ZuStream* stream, unsigned long long size)
     return skipped == size;
 }
 
+// Where the mark of a descriptor got lost, the header says that there are no data, and they look like rubbish between
+// two entries.
+bool hidesData(ZipArchiveItem& item, ZuStream* stream)
+{
+    if (item.getCompressSize() != 0 || item.getCompressMethodID() == ZU_METHOD_STORE ||
+        (item.getFlags() & ZuItemFlag::folder))
+        return false;
+    std::array<unsigned char, 2> next;
+    unsigned int const count = readFully(stream, next.data(), next.size());
+    stream->seek(-static_cast<long long>(count), ZU_SEEK_CURRENT, zuCurrentSegment);
+    return count == next.size() && loadLittleEndian<std::uint16_t>(next.data()) != 0x4B50;
+}
+
 } // namespace
 
 unsigned int ZipExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
@@ -87,7 +100,12 @@ ZipExtractArchive::Walk ZipExtractArchive::extractLocalItem(ZuArchiveContext* co
     unsigned long long const start = stream->tell();
     if (item->getGeneralFlags() & ZipGeneralFlag::masked)
         throw ZuException(ZuStatus::maskedHeaders);
-    rootFolder_->addItem(item, ZuAddItem::number);
+    ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
+    if (leastSizeWithFolders() > start)
+        throw ZuException(ZuStatus::damagedLocalHeader);
+    // Some tools list the folder in which they were started, too.
+    if (!entry && (item->getFlags() & ZuItemFlag::folder))
+        return passOver(context, *item, stream, flags);
 
     ZuPtr<ZuStream> target;
     unsigned int const answer = ask(callback, context, item, offered, target, 0, userData);
@@ -105,6 +123,8 @@ ZipExtractArchive::Walk ZipExtractArchive::extractLocalItem(ZuArchiveContext* co
             extractVerify(context, item, data, refusal == 0 ? static_cast<ZuStream*>(target) : nullptr);
         else
             status = (item->getFlags() & ZuItemFlag::folder) ? 0 : noData;
+        if (!open && status == 0 && hidesData(*item, stream))
+            status = ZuStatus::damagedLocalHeader;
     } catch (ZuException const& failure) {
         status = failure.getStatus();
     }

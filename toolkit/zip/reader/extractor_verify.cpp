@@ -39,6 +39,15 @@ bool ZipExtractArchive::hasOpenEnd(ZipArchiveItem& item) const
     return (follows && (archiveFlags_ & ZuArchiveFlag::sequential)) || (noSize && (follows || masked));
 }
 
+// Old tools keep the low 32 bits of a larger size.
+bool ZipExtractArchive::hasRightSize(ZipArchiveItem& item, unsigned long long size) const
+{
+    if (item.getSize() == 0 && hasOpenEnd(item) && !(archiveFlags_ & ZuArchiveFlag::sequential))
+        return true;
+    return item.hasZip64Descriptor() ? size == item.getSize()
+                                     : static_cast<std::uint32_t>(size) == static_cast<std::uint32_t>(item.getSize());
+}
+
 unsigned long long ZipExtractArchive::extractVerify(ZuArchiveContext* context, ZuArchiveItem* entry, ZuStream* source,
                                                     ZuStream* target)
 {
@@ -89,9 +98,8 @@ void ZipExtractArchive::reportChecks(ArchiveContext& context, ZipArchiveItem& it
         (item.getGeneralFlags() & ZipGeneralFlag::descriptor) && (archiveFlags_ & ZuArchiveFlag::sequential);
     if (follows && archiveStream && item.readDataDescriptor(archiveStream, item.hasZip64Descriptor()) == 0)
         result = ZuStatus::missingData;
-    bool const isWhole =
-        item.isCRC32Valid() ? hashes->getCheckSum(ZU_HASH_CRC32) == item.getCheckSum() : size == item.getSize();
-    if (result == 0 && !isWhole)
+    bool const isRight = !item.isCRC32Valid() || hashes->getCheckSum(ZU_HASH_CRC32) == item.getCheckSum();
+    if (result == 0 && !(isRight && hasRightSize(item, size)))
         result = ZuStatus::wrongCheckValue;
     context.notifyProgressResult(this, &item, ZU_PROGRESS_CHECK_SUM, nullptr, result);
     if (auto* const keyed = dynamic_cast<TransformStreamWithHash*>(decryptStream))

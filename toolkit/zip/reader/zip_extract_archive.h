@@ -89,6 +89,15 @@ private:
     void readArchiveExtraData(ZuStream* stream);
     std::optional<std::uint32_t> findFirstHeader(ZuStream* stream, Loading& loading);
     void loadItem(ZuStream* stream, Loading& loading);
+    bool hasBytes(Loading& loading, unsigned long long size);
+    void checkGrowth(ZuStream* stream, ZipArchiveItem& item, Loading& loading);
+    // Two bytes of a path make a folder. In archives of real files far fewer folders have no entry of their own.
+    unsigned long long leastSizeWithFolders() const
+    {
+        constexpr unsigned int anyArchive = 4096, usualDistance = 16;
+        unsigned int const count = rootFolder_->getImpliedFolders();
+        return count > anyArchive ? 1ULL * (count - anyArchive) * usualDistance : 0;
+    }
     void noteFields(ZipArchiveItem& item, Loading& loading);
     void loadAltStreams();
     void findProgramInFront(Loading const& loading);
@@ -97,6 +106,7 @@ private:
 
     // extractor_verify.cpp
     bool hasOpenEnd(ZipArchiveItem& item) const;
+    bool hasRightSize(ZipArchiveItem& item, unsigned long long size) const;
     void reportChecks(ArchiveContext& context, ZipArchiveItem& item, HashStream* hashes, unsigned long long size,
                       ZuStream* archiveStream, ZuStream* decryptStream);
 

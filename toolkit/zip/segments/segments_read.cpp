@@ -70,23 +70,34 @@ ZuPtr<ZuStream> ZipMultiStream::loadSpanSegment(unsigned int segment)
     return {};
 }
 
+bool ZipMultiStream::loadEndFrom(ZuString const& path, ZipCentralDirEnd& end)
+{
+    ZuPtr<ZuStream> const file = openFile(nullptr, path, nullptr);
+    unsigned long long offset = 0;
+    unsigned int tailLength = 0;
+    if (!file || !ZipCentralDirEnd::find(file, &offset, &tailLength))
+        return false;
+    // The records tell which segment this is.
+    currentPath_ = path;
+    setCurrent(file, 0);
+    file->seek(offset, ZU_SEEK_BEGIN);
+    end.load(this, tailLength);
+    loadCentral(end.getSegment());
+    return true;
+}
+
 bool ZipMultiStream::loadCentralDirEnd(ZipCentralDirEnd& end)
 {
-    for (;;) {
-        ZuPtr<ZuStream> const file = openFile(nullptr, currentPath_, nullptr);
-        unsigned long long offset = 0;
-        unsigned int tailLength = 0;
-        if (file && ZipCentralDirEnd::find(file, &offset, &tailLength)) {
-            // The records tell which segment this is.
-            setCurrent(file, 0);
-            file->seek(offset, ZU_SEEK_BEGIN);
-            end.load(this, tailLength);
-            loadCentral(end.getSegment());
+    do {
+        if (loadEndFrom(ZuString(currentPath_), end))
             return true;
-        }
-        if (!listener_ || !askForFolder(noSegment, flags_ & writing))
-            return false;
-    }
+        // Whoever opens the first segment means the whole archive.
+        ZuString last = folder_;
+        last.append(baseName_).append(L".zip");
+        if (loadEndFrom(last, end) && end.getSegment() != 0)
+            return true;
+    } while (listener_ && askForFolder(noSegment, flags_ & writing));
+    return false;
 }
 
 void ZipMultiStream::loadCentral(unsigned int segment)

@@ -52,6 +52,7 @@ private:
     ZuPtr<ZuStream> loadSpanSegment(unsigned int segment);
     ZuPtr<ZuStream> tryNames(unsigned int segment, std::initializer_list<wchar_t const*> extensions);
     ZuPtr<ZuStream> findSplitSegment(unsigned int segment, bool isLast);
+    bool loadEndFrom(ZuString const& path, ZipCentralDirEnd& end);
     void loadCentral(unsigned int segment);
 
     bool isLast(unsigned int segment) const;
