@@ -4,7 +4,10 @@
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/zip_fixture.h"
 
+#include <Brimcore/archive/split_archive_listener.h>
+
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 namespace {
@@ -18,6 +21,14 @@ std::string quoted(std::filesystem::path const& path)
 class ForeignReader : public ZipExtractArchive {
 public:
     ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_TAR; }
+};
+
+class NoFurtherVolumes : public ZuCounted<ZuSplitArchiveListener> {
+public:
+    void* getInterface(unsigned int) override { return nullptr; }
+    unsigned int onNeedSegment(unsigned int, unsigned int, wchar_t const*, ZuString&) override { return 1; }
+    unsigned int onMediaProblem(unsigned int) override { return 1; }
+    unsigned int onMediaInUse(wchar_t const*, bool&) override { return 1; }
 };
 
 class ZipFaults : public ZipTest {
@@ -69,6 +80,21 @@ TEST_F(ZipFaults, AbandonedArchivesTakeNothingElseAlong)
     std::filesystem::rename(folder / "other", archive);
     writer->abort(context);
     EXPECT_EQ(readFile(archive), "somebody else's");
+
+    // Only an administrator can make devices, and lose them.
+    std::filesystem::remove(archive);
+    if (::mknod(archive.c_str(), S_IFCHR | 0600, makedev(1, 3)) != 0)
+        return;
+    for (unsigned long long const segmentSize : {0, 100'000}) {
+        context->setSplitListener(makeObject<NoFurtherVolumes>());
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setSegmentSize(segmentSize);
+        try {
+            newArchive(context, options)->abort(context);
+        } catch (ZuException const&) {
+        }
+        EXPECT_TRUE(std::filesystem::is_character_file(archive)) << segmentSize;
+    }
 }
 
 TEST_F(ZipFaults, CommentsWithoutRoomFailAlone)

@@ -90,8 +90,6 @@ protected:
 private:
     struct Source;
     bool isOutput(ZuExtraStat::Info const& file) const;
-    // False when it is still there.
-    bool deleteOutput(ZuString const& path) const;
     unsigned int openSpecialFile(Source& source, wchar_t const* path, ZuStat& stat, ZuItemOptions* options);
     unsigned int openRegularFile(Source& source, wchar_t const* path, unsigned short optionFlags);
 

@@ -5,12 +5,8 @@
 #include "archive/writer/hard_link_memory.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
+#include "foundation/files/written_file.h"
 #include "foundation/text_streams/eol_translation_stream.h"
-
-#include <Brimcore/foundation/text_conversion.h>
-
-#include <cstdlib>
-#include <sys/stat.h>
 
 namespace {
 
@@ -141,18 +137,6 @@ ZuPtr<ZuStream> CreateArchive::makeExtractStream(ZuArchiveContext*, ZuStat const
     return FileStream::create(path, ZuFileAccess::read, share, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
 }
 
-// The path may lead through a link, to a device, or meanwhile to somebody else's file.
-bool CreateArchive::deleteOutput(ZuString const& path) const
-{
-    std::unique_ptr<char, decltype(&std::free)> const real(::realpath(nativeFromWide(path.view()).c_str(), nullptr),
-                                                           &std::free);
-    struct stat found;
-    if (!real || ::lstat(real.get(), &found) != 0 || !S_ISREG(found.st_mode) ||
-        !isOutput({static_cast<long long>(found.st_dev), found.st_ino, found.st_nlink}))
-        return true;
-    return g_pFileSystem->deleteFile(wideFromNative(real.get()).c_str());
-}
-
 unsigned int CreateArchive::deleteArchive()
 {
     ZuPtr<ZuStream> const stream = stream_;
@@ -170,7 +154,7 @@ unsigned int CreateArchive::deleteArchive()
     } catch (ZuException const&) {
         // The file goes anyway: what couldn't be written to it doesn't matter any more.
     }
-    return path.empty() || deleteOutput(path) ? 0 : ZuStatus::notImplemented;
+    return path.empty() || removeWrittenFile(path, output_) ? 0 : ZuStatus::notImplemented;
 }
 
 ZuPtr<ZuStream> CreateArchive::getTranslateStream(ZuArchiveContext*, ZuStream* data, ZuItemOptions* options)

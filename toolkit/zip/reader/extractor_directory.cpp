@@ -209,7 +209,8 @@ void ZipExtractArchive::checkGrowth(ZuStream* stream, ZipArchiveItem& item, Load
     ZipDirectoryCoding const& coding = end_.getCoding();
     loading.localHeaders += headerSize + (coding.encryptMethod != 0 ? 1 : ZuString::length(item.getName()));
     unsigned long long const size = stream->tell();
-    if (!hasBytes(loading, loading.localHeaders + coding.compressSize) ||
+    unsigned long long const directorySize = std::min(coding.compressSize, loading.archiveSize);
+    if (!hasBytes(loading, loading.localHeaders + directorySize) ||
         (size > anyArchive && !hasBytes(loading, (size - anyArchive) / usualGrowth)))
         throw ZuException(ZuStatus::damagedDirectory);
 }

@@ -44,6 +44,13 @@ bool skip(ZuStream* stream, unsigned long long size)
     return skipped == size;
 }
 
+// Some tools list the folder in which they were started, too.
+bool isStartFolder(ZipArchiveItem& item)
+{
+    std::wstring_view const path = item.getName() ? item.getName() : L"";
+    return (item.getFlags() & ZuItemFlag::folder) && path.find_first_not_of(L"./") == path.npos;
+}
+
 // Where the mark of a descriptor got lost, the header says that there are no data, and they look like rubbish between
 // two entries.
 bool hidesData(ZipArchiveItem& item, ZuStream* stream)
@@ -100,12 +107,11 @@ ZipExtractArchive::Walk ZipExtractArchive::extractLocalItem(ZuArchiveContext* co
     unsigned long long const start = stream->tell();
     if (item->getGeneralFlags() & ZipGeneralFlag::masked)
         throw ZuException(ZuStatus::maskedHeaders);
-    ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
+    if (isStartFolder(*item))
+        return passOver(context, *item, stream, flags);
+    rootFolder_->addItem(item, ZuAddItem::number);
     if (leastSizeWithFolders() > start)
         throw ZuException(ZuStatus::damagedLocalHeader);
-    // Some tools list the folder in which they were started, too.
-    if (!entry && (item->getFlags() & ZuItemFlag::folder))
-        return passOver(context, *item, stream, flags);
 
     ZuPtr<ZuStream> target;
     unsigned int const answer = ask(callback, context, item, offered, target, 0, userData);

@@ -39,7 +39,8 @@ bool ZipExtractArchive::hasOpenEnd(ZipArchiveItem& item) const
     return (follows && (archiveFlags_ & ZuArchiveFlag::sequential)) || (noSize && (follows || masked));
 }
 
-// Old tools keep the low 32 bits of a larger size.
+// Old tools keep the low 32 bits of a larger size. Others leave it to a descriptor, which nobody reads when there is a
+// directory.
 bool ZipExtractArchive::hasRightSize(ZipArchiveItem& item, unsigned long long size) const
 {
     if (item.getSize() == 0 && hasOpenEnd(item) && !(archiveFlags_ & ZuArchiveFlag::sequential))

@@ -94,7 +94,7 @@ private:
     // Two bytes of a path make a folder. In archives of real files far fewer folders have no entry of their own.
     unsigned long long leastSizeWithFolders() const
     {
-        constexpr unsigned int anyArchive = 4096, usualDistance = 16;
+        constexpr unsigned int anyArchive = 4096, usualDistance = 24;
         unsigned int const count = rootFolder_->getImpliedFolders();
         return count > anyArchive ? 1ULL * (count - anyArchive) * usualDistance : 0;
     }

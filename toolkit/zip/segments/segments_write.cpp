@@ -1,6 +1,7 @@
 #include "archive/writer/removable_media_check.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
+#include "foundation/files/written_file.h"
 #include "zip/records/little_endian.h"
 #include "zip/segments/zip_multi_stream.h"
 
@@ -46,7 +47,7 @@ void ZipMultiStream::adjustSpanSignature()
     }
 }
 
-ZuPtr<ZuStream> ZipMultiStream::createFile(ZuString const& path)
+ZuPtr<ZuStream> ZipMultiStream::createFile(ZuString const& path, unsigned int segment)
 {
     constexpr unsigned int disposition = ZuFileDisposition::createNew | ZuFileDisposition::createFolders;
 
@@ -55,12 +56,14 @@ ZuPtr<ZuStream> ZipMultiStream::createFile(ZuString const& path)
                                                       (flags_ & hasStat) ? &stat_ : nullptr, 0);
     if (!file)
         return {};
+    ZuExtraStat::Info& written = written_[segment];
+    file->getExtraStat(nullptr, &written);
     if (file->reserve(smallestRoom, 0)) {
         file->setSize(0);
         return file;
     }
     file->close();
-    g_pFileSystem->deleteFile(path);
+    removeWrittenFile(path, written);
     return {};
 }
 
@@ -94,7 +97,7 @@ ZuPtr<ZuStream> ZipMultiStream::createSplitSegment(unsigned int segment)
             currentPath_.append(baseName_).append(segment == 0 ? L".exe" : L".zip");
         else
             currentPath_.append(name_);
-        if (ZuPtr<ZuStream> const file = createFile(currentPath_)) {
+        if (ZuPtr<ZuStream> const file = createFile(currentPath_, segment)) {
             setSegmentName(segment, currentPath_);
             return file;
         }
@@ -133,7 +136,7 @@ ZuPtr<ZuStream> ZipMultiStream::createSpanSegment(unsigned int segment)
         bool const usable = !check || medium.doCheck(currentPath_, overwriteAll_, lastWritten) == CheckFormat::usable;
         if (check && usable)
             g_pFileSystem->deleteFile(currentPath_);
-        ZuPtr<ZuStream> const file = usable ? createFile(currentPath_) : ZuPtr<ZuStream>();
+        ZuPtr<ZuStream> const file = usable ? createFile(currentPath_, segment) : ZuPtr<ZuStream>();
         if (file) {
             if (segment > 0)
                 g_pFileSystem->setVolumeLabel(folder_, zipVolumeLabel(segment));

@@ -2,6 +2,7 @@
 
 #include "archive/writer/removable_media_check.h"
 #include "foundation/files/file_system.h"
+#include "foundation/files/written_file.h"
 
 #include <Brimcore/archive/archive_context.h>
 #include <Brimcore/foundation/file_names.h>
@@ -142,7 +143,7 @@ unsigned int ZipMultiStream::deleteSegments()
     bool gone = true;
     for (unsigned int segment = 0; segment < segmentCount_; ++segment) {
         if (wchar_t const* const name = getSegmentName(segment))
-            gone &= g_pFileSystem->deleteFile(name);
+            gone &= removeWrittenFile(name, written_[segment]);
     }
     segmentCount_ = 1;
     clearSegmentNames();

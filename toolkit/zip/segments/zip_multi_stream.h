@@ -8,6 +8,7 @@
 #include "zip/records/central_dir_end.h"
 
 #include <Brimcore/archive/options/archive_options.h>
+#include <Brimcore/foundation/file_system.h>
 
 class ZipMultiStream : public MultiStream, public SegmentFiles {
 public:
@@ -41,7 +42,7 @@ private:
     // segments_write.cpp
     ZuPtr<ZuStream> createSplitSegment(unsigned int segment);
     ZuPtr<ZuStream> createSpanSegment(unsigned int segment);
-    ZuPtr<ZuStream> createFile(ZuString const& path);
+    ZuPtr<ZuStream> createFile(ZuString const& path, unsigned int segment);
     void finishPreviousSegment(unsigned int segment);
     void finishPreviousVolume(unsigned int segment);
     void applyStat(ZuString const& path, bool isProgram);
@@ -65,6 +66,8 @@ private:
     ZuString baseName_;
     ZuString currentPath_;
     ZuStat stat_{nullptr, 0};
+    // By segment, for when they have to go again.
+    std::map<unsigned int, ZuExtraStat::Info> written_;
     bool overwriteAll_ = false;
     bool programFirst_ = true;
     ZuArchiveRootFolder* root_;

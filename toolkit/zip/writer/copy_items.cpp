@@ -263,7 +263,9 @@ ZuArchiveItem* ZipCreateArchive::addForeignItem(ZuArchiveContext* context, ZuExt
                     first ? std::exchange(first, {}) : source.extractStream(data->context, &sourceItem, decodedData);
                 copyVerified(data->context, source, sourceItem, again, target);
             };
-        saveItem(feed ? getCompressMethod(stat, options) : ZuCompressMethod(), feed, true, options, *data);
+        // Others can't go back, or only by decoding all that comes before.
+        bool const canRepeat = !(source.getArchiveFlags() & (ZuArchiveFlag::solid | ZuArchiveFlag::sequential));
+        saveItem(feed ? getCompressMethod(stat, options) : ZuCompressMethod(), feed, canRepeat, options, *data);
     });
     return entry;
 }
