@@ -36,8 +36,8 @@ public:
         throw 1;
     }
     ZuArchiveItem* addFolder(ZuArchiveContext*, ZuStat&, ZuArchiveFolder*, ZuItemOptions*) override { throw 1; }
-    ZuArchiveItem* addExistingItem(ZuArchiveContext*, ZuExtractArchive*, ZuArchiveItem*, ZuArchiveFolder*, ZuStat*,
-                                   ZuItemOptions*) override
+    ZuArchiveItem* copyItem(ZuArchiveContext*, ZuExtractArchive*, ZuArchiveItem*, ZuArchiveFolder*, ZuStat*,
+                            ZuItemOptions*) override
     {
         throw 1;
     }

@@ -36,8 +36,20 @@ public:
         establishLink(itemCount(ZuItemFlag::any, true));
         return true;
     }
+    // How often an entry was asked for by itself, with all that is in front of it.
+    unsigned int singleReads = 0;
+
+    unsigned int extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
+                                unsigned int flags) override
+    {
+        unsigned int const before = singleReads;
+        unsigned int const count = ExtractArchive::extractArchive(context, callback, userData, flags);
+        singleReads = before;
+        return count;
+    }
     ZuPtr<ZuStream> extractStream(ZuArchiveContext*, ZuArchiveItem* item, unsigned int) override
     {
+        ++singleReads;
         std::string& data = static_cast<MemoryItem*>(interfaceOf<BaseArchiveItem>(item))->data;
         if (data == "damaged")
             throw ZuException(ZuStatus::damagedArchive);

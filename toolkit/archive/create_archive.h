@@ -10,6 +10,8 @@
 #include <Brimcore/archive/options/item_options.h>
 #include <Brimcore/foundation/file_system.h>
 
+#include <map>
+
 class LinkMapMap;
 
 // The addFlags of addItemEx.
@@ -44,8 +46,15 @@ public:
     unsigned int getStat(ZuStat* stat) override;
     void setComment(wchar_t const* comment) override { rootFolder_->setComment(comment); }
 
+    // A hard link becomes the file that it names, unless that one was copied before.
+    ZuArchiveItem* addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                                   ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
+
     virtual void initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream, ZuArchiveOptions* options,
                             unsigned int flags);
+    // The item as it is, also when it is a link.
+    virtual ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                                    ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) = 0;
     virtual ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                           ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) = 0;
     // Reads data to its end; without data the item is stored by its stat alone. path is the file on the disk, if there
@@ -72,6 +81,10 @@ public:
 
     unsigned int getInsertFlags() const { return insertFlags_; }
     void setInsertFlags(unsigned int flags) { insertFlags_ = flags; }
+    // False once the archive was given up.
+    bool hasOutput() const { return stream_; }
+    // For an archive inside another one, to know the file in which both end.
+    void takeOutputOf(CreateArchive const& outer) { output_ = outer.output_; }
     // Set for the wrapper of a compound archive: its one item isn't worth a report of its own.
     void setNestedOuter(bool nested) { nestedOuter_ = nested; }
 
@@ -90,12 +103,20 @@ protected:
 private:
     struct Source;
     bool isOutput(ZuExtraStat::Info const& file) const;
-    unsigned int openSpecialFile(Source& source, wchar_t const* path, ZuStat& stat, ZuItemOptions* options);
     unsigned int openRegularFile(Source& source, wchar_t const* path, unsigned short optionFlags);
+
+    ZuArchiveItem* copyHardLink(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* link,
+                                ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options);
 
     ZuPtr<LinkMapMap> linkMap_;
     // Some writers take files from several threads.
     std::mutex linkMutex_;
+    // The copies of files that have hard links in their archive.
+    struct CopiedFile {
+        ZuPtr<ZuArchiveItem> file;
+        ZuString path;
+    };
+    std::map<ZuArchiveItem*, CopiedFile> copiedFiles_;
     ZuExtraStat::Info output_{};
 };
 

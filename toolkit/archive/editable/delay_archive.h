@@ -10,6 +10,7 @@
 #include "archive/create_archive.h"
 #include "archive/editable/delay_archive_item.h"
 #include "archive/editable/file_version.h"
+#include "archive/editable/hard_links.h"
 #include "archive/event_queue.h"
 #include "archive/tree/archive_folder.h"
 #include "archive/writer/visited_folders.h"
@@ -20,6 +21,7 @@
 #include <exception>
 #include <functional>
 #include <map>
+#include <string>
 
 class DataLinkFile;
 class DirectoryProperties;
@@ -63,6 +65,8 @@ public:
     bool lock(ZuArchiveContext* context, ZU_EXTRACT_LT type) override;
     bool unlock(ZuArchiveContext* context, ZU_EXTRACT_LT type) override;
     unsigned int queryLockCount(ZU_EXTRACT_LT type) override;
+
+    HardLinks const& getHardLinks() const { return hardLinks_; }
 
     // delay_archive_edit.cpp
     void setComment(wchar_t const* comment) override;
@@ -121,7 +125,7 @@ private:
     void load(ZuExtractArchive* source);
     void clear();
     void setOptions(ZuArchiveOptions* options);
-    void copyTree(ZuArchiveFolder* from, ArchiveFolder& to);
+    void copyTree(ZuArchiveFolder* from, ArchiveFolder& to, std::vector<ZuArchiveItem*>& hardLinks);
     void rememberArchiveFile();
     ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) const;
     void requireEditable() const;
@@ -136,6 +140,8 @@ private:
         ZuArchiveFolder* folder;
         ZuArchiveItem* existing;
     };
+    // Numbers the record's name until the folder has none like it.
+    void numberName(ZuArchiveFolder* folder, ZuStat& stat, ZU_NAME_CONVERT mode);
     Placement placeItem(ArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuItemOptions& options);
     Placement askListener(ZuItemFilterListener& listener, ZuStat& stat, Placement placement, ZuItemOptions& options);
     ZuArchiveItem* createItem(ZuStat const& stat, ZuDataLink* link, ZuArchiveFolder* folder, ZuItemOptions& options);
@@ -144,14 +150,6 @@ private:
     ZuArchiveItem* changeIdentity(ZuArchiveItem* item, ZuStat& stat, ZuArchiveFolder* folder);
     DelayArchiveItem* convertItem(ZuArchiveItem* item);
 
-    // delay_archive_hard_links.cpp
-    using HardLinks = std::map<ZuArchiveItem*, ZuArchiveItem*>;
-    static bool isHardLink(ZuArchiveItem* item);
-    // With the files that they stand for.
-    HardLinks findHardLinks();
-    static void redirect(HardLinks const& links);
-    HardLinks findOrphans();
-
     // delay_archive_add_files.cpp
     struct Adding;
     bool isOwnFile(wchar_t const* path) const;
@@ -159,7 +157,13 @@ private:
     ZuArchiveItem* newFolder(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
     void addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder);
 
+    // delay_archive_read.cpp
+    std::vector<ZuArchiveItem*> listItems(unsigned int flags, unsigned int exclude);
+    unsigned int extractChanged(ZuArchiveContext* context, ZuArchiveItem* item, ZuExtractCallback* callback,
+                                void* userData, unsigned int flags, unsigned int& count);
+
     // delay_archive_save.cpp
+    static bool isSplit(ZuArchiveOptions& options);
     ZuPtr<ArchiveOptions> validateOptions(ZuArchiveOptions* options);
     void carryDirectoryMethod(ArchiveContext& context, ArchiveOptions& options, ZU_ARCHIVE_TYPE type);
     bool isArchiveFile(wchar_t const* path) const;
@@ -170,6 +174,7 @@ private:
     template <class Write>
     void reported(ArchiveContext* context, wchar_t const* name, ZuArchiveOptions& options, Write const& write);
     ZuStat getTargetArchiveStat(ZuStat const* stat, ZuArchiveOptions& options);
+    unsigned int flagsToWrite();
     ZU_ARCHIVE_TYPE typeToWrite(ZU_ARCHIVE_TYPE type, ArchiveOptions& options);
     void saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options, ZU_ITEM_SORT sort);
     void passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptions& options);
@@ -196,8 +201,9 @@ private:
     unsigned int saveOriginal(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
                               ZuArchiveFolder* folder, wchar_t const* name, unsigned int failure, ZuArchiveItem** out);
     unsigned int reportSource(ArchiveContext* context, DelayArchiveItem* item, ZuDataLink* link, unsigned int result);
-    template <class Write>
-    bool saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size, Write const& write);
+    // Writes one entry between its reports. False when it was left out, which only new entries can be.
+    bool saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size,
+                   std::function<unsigned int()> const& write);
     ZuArchiveItem* saveFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry,
                               ZuArchiveFolder* targetFolder);
     unsigned int saveFile(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item, ZuArchiveFolder* folder,
@@ -208,7 +214,13 @@ private:
     // Of an item, and of all below it.
     static void keepSources(ZuArchiveItem* item);
 
+    // delay_archive_save_solid.cpp
+    class SolidPass;
+    bool isSolid() { return source_ && (source_->getArchiveFlags() & ZuArchiveFlag::solid); }
+    void saveSolid(ArchiveContext* context, CreateArchive* writer);
+
     // delay_archive_save_threads.cpp
+    void saveFolders(ArchiveContext* context, CreateArchive* writer);
     void saveTreeMT(ArchiveContext* context, CreateArchive* writer, unsigned int threads);
     void saveTreeThread(ArchiveContext* context, CreateArchive* writer);
     void saveOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item);
@@ -234,7 +246,9 @@ private:
     ZU_ARCHIVE_TYPE archiveType_;
     unsigned int delayFlags_ = 0;
     unsigned int delaySnapshot_ = 0;
-    bool hasHardLinks_ = false;
+    HardLinks hardLinks_;
+    // The last one made for each name that was taken in a folder.
+    std::map<std::pair<ZuArchiveFolder*, std::wstring>, std::wstring> numberedNames_;
     ZuString comment_;
     ZuPtr<ZuSession> session_;
 
@@ -246,7 +260,7 @@ private:
     std::mutex workerMutex_;
     // The old archive goes: what it held must be in the new one.
     bool replacing_ = false;
-    HardLinks orphans_;
+    HardLinks::Changes changedLinks_;
 
     // While there is no source that counts them
     unsigned int sharedLocks_ = 0;

@@ -2,6 +2,7 @@
 #include "archive/links/archive_item_link.h"
 #include "archive/links/named_item_link.h"
 #include "archive/tree/archive_folder_item.h"
+#include "archive/tree/sh_link.h"
 #include "archive/writer/stored_name.h"
 
 #include <Brimcore/archive/create_archive_file.h>
@@ -11,21 +12,6 @@
 namespace {
 
 constexpr unsigned int states = ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified | ZuItemFlag::deleted;
-
-// Numbers the record's name until the folder has none like it.
-void incrementFileName(ZuArchiveFolder* folder, ZuStat& stat, ZU_NAME_CONVERT mode)
-{
-    constexpr std::size_t room = 12;
-    std::wstring_view base = stat.getName().view();
-    if (base.ends_with(L'/'))
-        base.remove_suffix(1);
-    std::vector<wchar_t> name(base.begin(), base.end());
-    name.resize(base.size() + room);
-    do
-        zuFileNameIncrementName(name.data(), name.size(), mode);
-    while (folder->findItem(name.data(), ZuItemFlag::any));
-    stat.setName(name.data());
-}
 
 // Without a state the item would be passed over by the save.
 void undelete(ZuArchiveItemUpdate* item)
@@ -85,6 +71,9 @@ ZuPtr<ZuDataLink> DelayArchive::createLocalLink(ZuArchiveItem* item)
 {
     if (!item)
         throw ZuException(ZuStatus::invalidArgument);
+    // The file may not come along to where the link goes.
+    if (ZuArchiveItem* const file = hardLinks_.fileOf(item))
+        item = file;
     if (auto* const changed = interfaceOf<DelayArchiveItem>(item))
         return changed->getDataLink();
     return DataLinkArchive::create(source_, item);
@@ -102,6 +91,24 @@ ZuPtr<ZuDataLink> DelayArchive::createRemoteLink(ZuArchiveItem* item)
     ZuString name;
     item->getFullName(name, nullptr, true);
     return DataLinkMoniker::create(archiveName_, name);
+}
+
+void DelayArchive::numberName(ZuArchiveFolder* folder, ZuStat& stat, ZU_NAME_CONVERT mode)
+{
+    constexpr std::size_t room = 12;
+    std::wstring base(stat.getName().view());
+    if (base.ends_with(L'/'))
+        base.pop_back();
+    // Thousands of files may want the same name: each goes on where the last one ended.
+    std::wstring& last = numberedNames_.try_emplace({folder, base}, base).first->second;
+    if (!folder->findItem(last.c_str(), ZuItemFlag::any))
+        last = base;
+    do {
+        last.resize(last.size() + room);
+        zuFileNameIncrementName(last.data(), last.size(), mode);
+        last.resize(std::wcslen(last.c_str()));
+    } while (folder->findItem(last.c_str(), ZuItemFlag::any));
+    stat.setName(last.c_str());
 }
 
 DelayArchive::Placement DelayArchive::placeItem(ArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
@@ -129,7 +136,7 @@ DelayArchive::Placement DelayArchive::placeItem(ArchiveContext* context, ZuStat&
         placement.decision = Placement::replace;
         return placement;
     case ZU_OVERWRITE_ASK_6:
-        incrementFileName(folder, stat, options.getNameConvert());
+        numberName(folder, stat, options.getNameConvert());
         return placement;
     case ZU_OVERWRITE_ASK:
         if (ZuPtr<ZuItemFilterListener> const listener = context ? context->getFilterListener() : nullptr)
@@ -166,7 +173,7 @@ DelayArchive::Placement DelayArchive::askListener(ZuItemFilterListener& listener
         case ZuItemFilterListener::cancel:
             throw ZuException(ZuStatus::cancelled);
         case ZuItemFilterListener::numberedName:
-            incrementFileName(placement.folder, stat, options.getNameConvert());
+            numberName(placement.folder, stat, options.getNameConvert());
             placement.existing = nullptr;
             break;
         default:
@@ -300,12 +307,14 @@ ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext*, ZuArchiveItem* item, 
         return nullptr;
 
     // A hard link has no data of its own to change.
-    bool const convert = link || (options && (options->getOptionFlags() & changesData) && !isHardLink(item)) ||
+    bool const convert = link ||
+                         (options && (options->getOptionFlags() & changesData) && linkKindOf(item) != ZU_LINK_HARD) ||
                          (archiveType_ != ZU_ARCHIVE_ZIP && changes.getUsageMask() != 0);
     DelayArchiveItem* const changed = convert ? convertItem(item) : interfaceOf<DelayArchiveItem>(item);
     if (convert && !changed)
         return nullptr;
     if (link) {
+        hardLinks_.releaseEntry(changed);
         changed->setDataLink(link);
         changed->getRecord().setUsageMask(0, dataFields);
     }
@@ -330,16 +339,20 @@ DelayArchiveItem* DelayArchive::convertItem(ZuArchiveItem* item)
     auto* const parent = interfaceOf<ArchiveFolder>(item->getParentFolder());
     if (!parent)
         return nullptr;
-    unsigned int const flags = item->getFlags();
+    // A hard link becomes a file of its own, with the data and metadata that it shared.
+    ZuArchiveItem* const file = hardLinks_.fileOf(item);
+    unsigned int const flags = item->getFlags() & ~(file ? +ZuItemFlag::link : 0);
     ZuStat stat;
-    item->getStat(stat, 0, nullptr);
+    (file ? file : item)->getStat(stat, 0, nullptr);
+    stat.setName(item->getName());
     ZuPtr<DelayArchiveItem> const converted = DelayArchiveItem::create(stat);
     if (auto* const entry = interfaceOf<ArchiveFolderItem>(item)) {
         if (ZuArchiveItemUpdate* const real = entry->getRealItem())
             converted->setDataLink(DataLinkArchive::create(source_, real));
         entry->setRealItem(converted);
     } else {
-        converted->setOriginalDataLink(DataLinkArchive::create(source_, item));
+        converted->setOriginalDataLink(createLocalLink(item));
+        hardLinks_.moveEntry(item, converted);
         parent->removeItem(item);
         if (!parent->insertItem(converted, 0))
             throw ZuException(ZuStatus::invalidTarget);
@@ -433,15 +446,12 @@ ZuArchiveItem* DelayArchive::renameItem(ZuArchiveContext*, ZuArchiveItem* item, 
     if (there && there != item)
         throw ZuException(ZuStatus::invalidTarget);
 
-    HardLinks const links = findHardLinks();
     if (entry) {
         ZuPtr<ArchiveFolderItem> const held = entry;
         parent->removeFolder(entry);
         entry->setName(name);
         entry->setFlags(ZuItemFlag::renamed, 0);
-        ArchiveFolderItem* const moved = target->insertFolder(entry, 0);
-        redirect(links);
-        return moved;
+        return target->insertFolder(entry, 0);
     }
     ZuPtr<ZuArchiveItemUpdate> const held = interfaceOf<ZuArchiveItemUpdate>(item);
     if (!held)
@@ -449,7 +459,5 @@ ZuArchiveItem* DelayArchive::renameItem(ZuArchiveContext*, ZuArchiveItem* item, 
     parent->removeItem(item);
     held->setName(name);
     held->setFlags(ZuItemFlag::renamed, 0);
-    ZuArchiveItem* const moved = target->insertItem(held, 0);
-    redirect(links);
-    return moved;
+    return target->insertItem(held, 0);
 }

@@ -3,6 +3,7 @@
 #include "archive/extract_archive.h"
 #include "archive/format_extras.h"
 #include "archive/tree/archive_folder_item.h"
+#include "archive/tree/sh_link.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
@@ -74,7 +75,8 @@ void DelayArchive::clear()
     rootFolder_.removeAll();
     source_ = nullptr;
     directory_ = nullptr;
-    hasHardLinks_ = false;
+    hardLinks_.clear();
+    numberedNames_.clear();
     comment_.truncate(0);
 }
 
@@ -100,7 +102,10 @@ void DelayArchive::load(ZuExtractArchive* source)
         comment_ = source->getComment();
         setOptions(source->getArchiveOptions());
         itemOptions_ = source->getItemOptions();
-        copyTree(interfaceOf<ZuArchiveFolder>(source), rootFolder_);
+        std::vector<ZuArchiveItem*> hardLinks;
+        copyTree(interfaceOf<ZuArchiveFolder>(source), rootFolder_, hardLinks);
+        for (ZuArchiveItem* const link : hardLinks)
+            hardLinks_.add(link);
         rememberArchiveFile();
         if (source->getSegmentCount() >= 2)
             delayFlags_ &= ~ZuDelayFlag::savable;
@@ -131,7 +136,7 @@ void DelayArchive::rememberArchiveFile()
     archiveFile_ = file ? FileVersion::ofDescriptor(file->getDescriptor()) : FileVersion::ofPath(archiveName_);
 }
 
-void DelayArchive::copyTree(ZuArchiveFolder* from, ArchiveFolder& to)
+void DelayArchive::copyTree(ZuArchiveFolder* from, ArchiveFolder& to, std::vector<ZuArchiveItem*>& hardLinks)
 {
     if (!from)
         throw ZuException(ZuStatus::invalidArgument);
@@ -149,7 +154,7 @@ void DelayArchive::copyTree(ZuArchiveFolder* from, ArchiveFolder& to)
         ZuPtr<ArchiveFolderItem> const entry =
             real ? ArchiveFolderItem::create(real) : ArchiveFolderItem::create(item->getName(), -1);
         to.insertFolder(entry, ZuAddItem::append);
-        copyTree(interfaceOf<ZuArchiveFolder>(item), entry->getFolder());
+        copyTree(interfaceOf<ZuArchiveFolder>(item), entry->getFolder(), hardLinks);
     }
 
     ZuPtr<ZuIterator> const files = from->itemIterator(ZuItemFlag::file, false, ZU_SORT_NONE, 0);
@@ -158,8 +163,9 @@ void DelayArchive::copyTree(ZuArchiveFolder* from, ArchiveFolder& to)
         if (!update)
             continue;
         update->setFlags(0, ZuItemFlag::renamed);
-        hasHardLinks_ |= isHardLink(item);
         to.insertItem(update, ZuAddItem::append);
+        if (linkKindOf(item) == ZU_LINK_HARD)
+            hardLinks.push_back(item);
     }
 }
 

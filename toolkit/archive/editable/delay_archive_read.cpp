@@ -1,7 +1,11 @@
 #include "archive/editable/delay_archive.h"
 #include "archive/extract/extract_file_set.h"
 #include "archive/progress_stream.h"
+#include "archive/tree/archive_folder_item.h"
+#include "archive/tree/base_archive_item.h"
 #include "foundation/streams/hash_stream.h"
+
+#include <algorithm>
 
 ZuPtr<ZuStream> DelayArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
 {
@@ -14,7 +18,7 @@ ZuPtr<ZuStream> DelayArchive::extractStream(ZuArchiveContext* context, ZuArchive
     // Without an item it is the archive's own stream that is wanted.
     if (!item && (flags != ZuExtractFlag::raw || !source_))
         throw ZuException(ZuStatus::invalidArgument);
-    return source_->extractStream(context, item, flags);
+    return source_->extractStream(context, item ? hardLinks_.dataOf(item) : nullptr, flags);
 }
 
 unsigned long long DelayArchive::extractToStream(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* target,
@@ -23,7 +27,7 @@ unsigned long long DelayArchive::extractToStream(ZuArchiveContext* context, ZuAr
     if (!item)
         throw ZuException(ZuStatus::invalidArgument);
     if (!interfaceOf<DelayArchiveItem>(item))
-        return source_->extractToStream(context, item, target, flags);
+        return source_->extractToStream(context, hardLinks_.dataOf(item), target, flags);
     ZuPtr<ZuStream> const source = extractStream(context, item, flags);
     if (!source)
         throw ZuException(ZuStatus::missingObject);
@@ -35,8 +39,11 @@ unsigned long long DelayArchive::extractToStream(ZuArchiveContext* context, ZuAr
         progress->reset(target, item, ZU_PROGRESS_EXTRACT_DATA,
                         (flags & ZuExtractFlag::raw) ? item->getCompressSize() : item->getSize(), name);
     }
+    ZuStream* const out = progress ? static_cast<ZuStream*>(progress) : target;
+    if ((flags & ZuExtractFlag::verify) == ZuExtractFlag::verify)
+        return extractVerify(context, item, source, out);
     unsigned long long written = 0;
-    source->copyTo(progress ? static_cast<ZuStream*>(progress) : target, zuCopyAll, nullptr, &written);
+    source->copyTo(out, zuCopyAll, nullptr, &written);
     return written;
 }
 
@@ -49,7 +56,7 @@ unsigned long long DelayArchive::extractVerify(ZuArchiveContext* context, ZuArch
         context ? ZuPtr(context) : ZuPtr<ZuArchiveContext>(ArchiveContext::create(session_));
     auto* const changed = interfaceOf<DelayArchiveItem>(item);
     if (!changed)
-        return source_->extractVerify(used, item, source, target);
+        return source_->extractVerify(used, hardLinks_.dataOf(item), source, target);
     // Data of another archive have check values there.
     if (changed->getLinkType() == ZuDataLink::archiveItem && changed->getDataLink()) {
         auto* const from = interfaceOf<ZuExtractArchive>(changed->getDataLink());
@@ -65,47 +72,124 @@ unsigned long long DelayArchive::extractVerify(ZuArchiveContext* context, ZuArch
     return copied;
 }
 
+namespace {
+
+constexpr unsigned int skipItem = 1, endWalk = 3;
+
+enum Phase : unsigned int { offered = 0, begins = 1, ended = 2 };
+
+// The pass of the old archive's reader, without what the edited tree has no more or gets from elsewhere.
+class RemainingItems {
+public:
+    RemainingItems(HardLinks const& links, ZuExtractCallback* callback, void* userData)
+        : links_(links), callback_(callback), userData_(userData)
+    {
+    }
+
+    // Links to files that don't come in this pass.
+    std::vector<ZuArchiveItem*> waiting;
+    bool hasEnded = false;
+
+    static unsigned int pass(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int phase,
+                             ZuPtr<ZuStream>& stream, unsigned int result, void* self)
+    {
+        auto& items = *static_cast<RemainingItems*>(self);
+        // Folders have other entries in the edited tree, with other paths.
+        item = realItemOf(item);
+        if (phase == offered)
+            items.passes_ = items.comesNow(item);
+        // Some readers tell the end of what was skipped.
+        if (!items.passes_)
+            return phase == offered ? skipItem : 0;
+        unsigned int const answer = items.callback_(context, item, phase, stream, result, items.userData_);
+        items.hasEnded |= answer == endWalk && phase != begins;
+        return answer;
+    }
+
+private:
+    static bool isUnchanged(ZuArchiveItem* item)
+    {
+        return (item->getFlags() & ZuItemFlag::unchanged) && isPartOfTree(item);
+    }
+
+    bool comesNow(ZuArchiveItem* item)
+    {
+        if (!isUnchanged(item) || (item->getFlags() & ZuItemFlag::virtualFolder))
+            return false;
+        ZuArchiveItem* const file = links_.fileOf(item);
+        if (!file || isUnchanged(file))
+            return true;
+        waiting.push_back(item);
+        return false;
+    }
+
+    HardLinks const& links_;
+    ZuExtractCallback* callback_;
+    void* userData_;
+    bool passes_ = false;
+};
+
+} // namespace
+
 unsigned int DelayArchive::extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
                                           unsigned int flags)
 {
-    constexpr unsigned int endWalk = 3;
-
     if (!callback)
         throw ZuException(ZuStatus::invalidArgument);
-    unsigned int count = source_ ? source_->extractArchive(context, callback, userData, flags) : 0;
-    auto const ask = [&](ZuArchiveItem* item, unsigned int phase, ZuPtr<ZuStream>& stream, unsigned int result) {
+    unsigned int count = 0;
+    auto const extractAll = [&](std::vector<ZuArchiveItem*> const& items) {
+        return std::ranges::all_of(items, [&](ZuArchiveItem* item) {
+            return extractChanged(context, item, callback, userData, flags, count) != endWalk;
+        });
+    };
+    // The old archive's reader knows them by their old paths.
+    if (!extractAll(listItems(ZuItemFlag::folder | ZuItemFlag::virtualFolder, ZuItemFlag::deleted)))
+        return count;
+    RemainingItems remaining(hardLinks_, callback, userData);
+    if (source_)
+        count += source_->extractArchive(context, RemainingItems::pass, &remaining, flags);
+    // Links come behind their files.
+    if (!remaining.hasEnded && extractAll(listItems(ZuItemFlag::any, ZuItemFlag::unchanged | ZuItemFlag::deleted)))
+        extractAll(remaining.waiting);
+    return count;
+}
+
+std::vector<ZuArchiveItem*> DelayArchive::listItems(unsigned int flags, unsigned int exclude)
+{
+    std::vector<ZuArchiveItem*> items;
+    ZuPtr<ZuIterator> const all = itemIterator(flags, true, ZU_SORT_NONE, exclude);
+    while (ZuArchiveItem* const item = all->next())
+        items.push_back(realItemOf(item));
+    return items;
+}
+
+unsigned int DelayArchive::extractChanged(ZuArchiveContext* context, ZuArchiveItem* item, ZuExtractCallback* callback,
+                                          void* userData, unsigned int flags, unsigned int& count)
+{
+    ZuPtr<ZuStream> stream;
+    auto const ask = [&](Phase phase, unsigned int result) {
         unsigned int const answer = callback(context, item, phase, stream, result, userData);
         if (answer == ZuStatus::cancelled)
             throw ZuException(ZuStatus::cancelled);
         return answer;
     };
-    ZuPtr<ZuIterator> const items =
-        itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, ZuItemFlag::unchanged | ZuItemFlag::deleted);
-    while (ZuArchiveItem* const item = items->next()) {
-        ZuPtr<ZuStream> stream;
-        unsigned int const offered = ask(item, 0, stream, 0);
-        if (offered == endWalk)
-            break;
-        if (offered != 0)
-            continue;
-        unsigned int result = ask(item, 1, stream, 0);
-        if (result == 0) {
-            try {
-                if (stream)
-                    extractToStream(context, item, stream, flags);
-                ++count;
-            } catch (ZuException const& failure) {
-                result = failure.getStatus();
-                if (result == ZuStatus::cancelled) {
-                    callback(context, item, 2, stream, result, userData);
-                    throw;
-                }
+    if (unsigned int const answer = ask(offered, 0))
+        return answer;
+    unsigned int result = ask(begins, 0);
+    if (result == 0) {
+        try {
+            if (stream)
+                extractToStream(context, item, stream, flags);
+            ++count;
+        } catch (ZuException const& failure) {
+            result = failure.getStatus();
+            if (result == ZuStatus::cancelled) {
+                callback(context, item, ended, stream, result, userData);
+                throw;
             }
         }
-        if (ask(item, 2, stream, result) == endWalk)
-            break;
     }
-    return count;
+    return ask(ended, result);
 }
 
 unsigned int DelayArchive::extractFile(ZuArchiveContext* context, ZuArchiveItem* item, wchar_t const* targetPath,

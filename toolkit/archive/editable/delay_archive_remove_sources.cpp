@@ -1,7 +1,15 @@
 #include "archive/editable/delay_archive.h"
 #include "archive/links/file_link.h"
 #include "archive/writer/stored_name.h"
+#include "foundation/files/descriptor.h"
 #include "foundation/files/file_system.h"
+
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <fcntl.h>
+
+#include <cerrno>
+#include <filesystem>
 
 namespace {
 
@@ -31,6 +39,22 @@ void visitUpwards(ZuArchiveFolder* folder, Visit const& visit)
         visit(item);
 }
 
+// Until the disk has the new archive, a power cut would cost both.
+void bringToDisk(wchar_t const* archive, bool isSplit)
+{
+    std::error_code error;
+    std::filesystem::path const file = std::filesystem::canonical(nativeFromWide(archive), error);
+    // What went down a pipe is out of reach.
+    if (error || !std::filesystem::is_regular_file(file, error))
+        return;
+    Descriptor const data(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    Descriptor const folder(::open(file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    // Further volumes lie beside the last one. Some file systems can't sync a folder.
+    if (!data || ::fsync(data.number()) != 0 || !folder || (isSplit && ::syncfs(folder.number()) != 0) ||
+        (::fsync(folder.number()) != 0 && errno != EINVAL))
+        throw ZuFileException(g_pFileSystem->lookupError(errno), archive, errno);
+}
+
 } // namespace
 
 void DelayArchive::saveComplete(ArchiveContext* context, ZuArchiveOptions& options)
@@ -46,6 +70,7 @@ void DelayArchive::saveComplete(ArchiveContext* context, ZuArchiveOptions& optio
         if (context->notifyProgressBegin(this, nullptr, ZU_PROGRESS_REMOVE_SOURCES, nullptr, total) ==
             ZuStatus::cancelled)
             throw ZuException(ZuStatus::cancelled);
+        bringToDisk(archiveName_, isSplit(options));
         unsigned long long done = 0;
         visitUpwards(&rootFolder_, [&](ZuArchiveItem* item) {
             DataLinkFile* const source = markedSource(item);

@@ -22,9 +22,7 @@ namespace {
 // An archive that is being written: unless it is finished, nothing of it stays.
 class Unfinished {
 public:
-    // path is that of a compound archive, whose writer leaves the file behind.
-    Unfinished(ArchiveContext* context, ZuCreateArchive* writer, wchar_t const* path = nullptr)
-        : context_(context), writer_(writer), path_(path)
+    Unfinished(ArchiveContext* context, ZuCreateArchive* writer) : context_(context), writer_(writer)
     {
         if (!writer)
             throw ZuException(ZuStatus::missingObject);
@@ -38,8 +36,6 @@ public:
         } catch (...) {
             // What made the save fail is on its way to the caller already.
         }
-        if (path_)
-            g_pFileSystem->deleteFile(path_);
     }
     Unfinished(Unfinished const&) = delete;
     Unfinished& operator=(Unfinished const&) = delete;
@@ -49,7 +45,6 @@ public:
 private:
     ArchiveContext* context_;
     ZuPtr<ZuCreateArchive> writer_;
-    wchar_t const* path_;
 };
 
 // The old archive's program goes in front of the new one. It is read from the old file, so later saves can't use it.
@@ -93,12 +88,6 @@ ZuString replaceableFile(wchar_t const* name)
     return wideFromNative(file.native()).c_str();
 }
 
-bool isSplit(ZuArchiveOptions& options)
-{
-    unsigned long long const size = options.getSegmentSize();
-    return size != 0 && size != ~0ULL;
-}
-
 void closeStream(ZuExtractArchive* archive)
 {
     if (auto* const reader = interfaceOf<ExtractArchive>(archive))
@@ -106,6 +95,12 @@ void closeStream(ZuExtractArchive* archive)
 }
 
 } // namespace
+
+bool DelayArchive::isSplit(ZuArchiveOptions& options)
+{
+    unsigned long long const size = options.getSegmentSize();
+    return size != 0 && size != ~0ULL;
+}
 
 ZuPtr<ArchiveOptions> DelayArchive::validateOptions(ZuArchiveOptions* options)
 {
@@ -219,6 +214,12 @@ ZU_ARCHIVE_TYPE DelayArchive::typeToWrite(ZU_ARCHIVE_TYPE type, ArchiveOptions& 
     return ZU_ARCHIVE_TAR_OPENPGP;
 }
 
+// A solid archive comes in one pass, which can't feed several threads.
+unsigned int DelayArchive::flagsToWrite()
+{
+    return archiveFlags_ & ~(isSolid() ? ZuArchiveFlag::threaded | ZuArchiveFlag::solid : 0);
+}
+
 void DelayArchive::passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptions& options)
 {
     if (writer->getArchiveType() != ZU_ARCHIVE_ZIP)
@@ -251,8 +252,10 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
         throw ZuException(ZuStatus::invalidArgument);
     passDirectoryProperties(writer, options);
     writer->setComment(comment_);
-    orphans_ = findOrphans();
-    if ((archiveFlags_ & ZuArchiveFlag::threaded) && writer->getInterface(zuInterfaceNumber<ZipCreateArchive>))
+    changedLinks_ = hardLinks_.findChanges();
+    if (isSolid())
+        saveSolid(context, base);
+    else if ((archiveFlags_ & ZuArchiveFlag::threaded) && writer->getInterface(zuInterfaceNumber<ZipCreateArchive>))
         saveTreeMT(context, base, options.getThreadLimit());
     else if (sort == ZU_SORT_NONE)
         saveTree(context, base, nullptr, nullptr);
@@ -329,7 +332,7 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t
 {
     type = typeToWrite(type, options);
     ZuPtr<ZuCreateArchiveFile> const writer =
-        zuCreateArchiveFileEx(session_, context, temporary, type, &stat, &options, archiveFlags_);
+        zuCreateArchiveFileEx(session_, context, temporary, type, &stat, &options, flagsToWrite());
     Unfinished unfinished(context, writer);
     saveArchive(context, writer, options, sort);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
@@ -379,8 +382,8 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeFile(ArchiveContext* context, wchar_t
     }
     type = typeToWrite(type, options);
     ZuPtr<ZuCreateArchiveFile> const writer =
-        zuCreateArchiveFileEx(session_, context, name, type, &stat, &options, archiveFlags_);
-    Unfinished unfinished(context, writer, outerArchiveType(type) != 0 ? name : nullptr);
+        zuCreateArchiveFileEx(session_, context, name, type, &stat, &options, flagsToWrite());
+    Unfinished unfinished(context, writer);
     saveArchive(context, writer, options, sort);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
     unfinished.finish();
@@ -438,7 +441,7 @@ ZuPtr<ZuDelayArchive> DelayArchive::saveCopyStream(ZuArchiveContext* context, Zu
     ZuPtr<ZuDelayArchive> copy;
     reported(own, nullptr, *used, [&] {
         ZuPtr<ZuCreateArchive> const writer =
-            zuCreateArchiveStreamEx(session_, own, stream, typeToWrite(type, *used), used, archiveFlags_);
+            zuCreateArchiveStreamEx(session_, own, stream, typeToWrite(type, *used), used, flagsToWrite());
         Unfinished unfinished(own, writer);
         replacing_ = false;
         saveArchive(own, writer, *used, sort);

@@ -24,15 +24,7 @@ void DelayArchive::saveTreeMT(ArchiveContext* context, CreateArchive* writer, un
         for (unsigned int i = 0; i < threads; ++i)
             workers.start([=, this] { saveTreeThread(context, writer); });
 
-        ZuPtr<ZuIterator> const folders =
-            rootFolder_.itemIterator(ZuItemFlag::folder, true, ZU_SORT_NONE, ZuItemFlag::deleted);
-        while (ZuArchiveItem* const folder = folders->next()) {
-            ZuStat stat;
-            folder->getStat(stat, fullName, nullptr);
-            if (folder->getFlags() & ZuItemFlag::virtualFolder)
-                stat.setUsageMask(ZuStatField::name);
-            writer->addFolder(context, stat, nullptr, nullptr);
-        }
+        saveFolders(context, writer);
 
         // All are looked at first: then each item belongs to one thread alone.
         std::vector<ZuArchiveItem*> fromDisk, others;
@@ -55,6 +47,19 @@ void DelayArchive::saveTreeMT(ArchiveContext* context, CreateArchive* writer, un
     workers.join();
     if (workerFailure_)
         std::rethrow_exception(workerFailure_);
+}
+
+void DelayArchive::saveFolders(ArchiveContext* context, CreateArchive* writer)
+{
+    ZuPtr<ZuIterator> const folders =
+        rootFolder_.itemIterator(ZuItemFlag::folder, true, ZU_SORT_NONE, ZuItemFlag::deleted);
+    while (ZuArchiveItem* const folder = folders->next()) {
+        ZuStat stat;
+        folder->getStat(stat, fullName, nullptr);
+        if (folder->getFlags() & ZuItemFlag::virtualFolder)
+            stat.setUsageMask(ZuStatField::name);
+        writer->addFolder(context, stat, nullptr, nullptr);
+    }
 }
 
 void DelayArchive::saveTreeThread(ArchiveContext* context, CreateArchive* writer)

@@ -54,9 +54,8 @@ bool DelayArchive::endsTheSave(ZuArchiveItem* item, unsigned int status)
            (archiveType_ == ZU_ARCHIVE_OPENPGP && isOpenPgp(item));
 }
 
-// Writes one entry between its reports. False when it was left out, which only new entries can be.
-template <class Write>
-bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size, Write const& write)
+bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size,
+                             std::function<unsigned int()> const& write)
 {
     ZuString name;
     if (context->getProgressListenerCount() != 0)
@@ -129,7 +128,7 @@ ZuArchiveItem* DelayArchive::saveFolder(ArchiveContext* context, CreateArchive* 
     auto* const folder = interfaceOf<ArchiveFolderItem>(entry);
     ZuArchiveItemUpdate* const real = folder ? folder->getRealItem() : nullptr;
     if ((flags & ZuItemFlag::unchanged) && real)
-        return writer->addExistingItem(context, source_, real, targetFolder, nullptr, nullptr);
+        return writer->copyItem(context, source_, real, targetFolder, nullptr, nullptr);
     ZuStat stat;
     entry->getStat(stat, 0, nullptr);
     return writer->addFolder(context, stat, targetFolder, nullptr);
@@ -139,12 +138,20 @@ unsigned int DelayArchive::saveFile(ArchiveContext* context, CreateArchive* writ
                                     ZuArchiveFolder* folder, ZuStat* stat)
 {
     if (item->getFlags() & ZuItemFlag::unchanged) {
-        std::optional<ZuStat> name;
-        if (auto const orphan = orphans_.find(item); orphan != orphans_.end()) {
-            stat = &name.emplace(nameOnly(stat ? stat->getName().str() : item->getName()));
-            item = orphan->second;
+        ZuStat linkStat;
+        if (auto const link = changedLinks_.find(item); link != changedLinks_.end()) {
+            ZuString const name = stat ? stat->getName() : ZuString(item->getName());
+            if (link->second.data) {
+                linkStat = nameOnly(name);
+                item = link->second.data;
+            } else {
+                item->getStat(linkStat, 0, nullptr);
+                linkStat.setName(name);
+                linkStat.setLinkName(link->second.path);
+            }
+            stat = &linkStat;
         }
-        if (!writer->addExistingItem(context, source_, item, folder, stat, nullptr))
+        if (!writer->copyItem(context, source_, item, folder, stat, nullptr))
             throw ZuException(ZuStatus::emptyObject);
         return 0;
     }
@@ -176,7 +183,7 @@ void DelayArchive::saveTreeSort(ArchiveContext* context, CreateArchive* writer, 
             if (flags & ZuItemFlag::virtualFolder)
                 stat.setUsageMask(ZuStatField::name);
             if ((flags & ZuItemFlag::unchanged) && !(flags & ZuItemFlag::virtualFolder))
-                writer->addExistingItem(context, source_, item, nullptr, &stat, nullptr);
+                writer->copyItem(context, source_, item, nullptr, &stat, nullptr);
             else
                 writer->addFolder(context, stat, nullptr, nullptr);
             return 0;

@@ -12,6 +12,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 // How an item ended, beside the statuses of exceptions; 0 is success.
@@ -107,10 +108,13 @@ private:
     // The answer of the listener to a target that exists, or its silence: 0 goes on with path as it is now.
     unsigned int resolveConflict(ZuString& path, ZuStat const& existing, ZuStat const& stat, bool& replace);
     unsigned int nextFreeName(ZuString& path);
+    bool takesData(ZuStat const& item, struct stat const& existing) const;
 
     std::optional<TargetFolder> targetFolder_;
     ZuString destination_;
     std::vector<ZuStat> folderStats_;
+    // Pipes, devices and links, by device and serial number.
+    std::set<std::pair<unsigned long long, unsigned long long>> madeNodes_;
     // Folders that are being extracted: a link back to one of them has no end.
     std::vector<ZuArchiveItem*> inside_;
 };

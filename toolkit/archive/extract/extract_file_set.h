@@ -51,6 +51,7 @@ private:
     unsigned int flags_ = 0;
     unsigned int done_ = 0;
     unsigned int total_ = 0;
+    bool setBegun_ = false;
 
     // The single pass meets the items in the archive's order; these are still to come, sorted by address.
     bool allItems_ = false;
@@ -58,6 +59,8 @@ private:
     std::size_t wantedLeft_ = 0;
     unsigned int extracted_ = 0;
     std::vector<bool> met_;
+    // Whose data the item has: its own, or those of the file that a hard link names.
+    ZuArchiveItem* itemFile_ = nullptr;
     ZuString itemPath_;
     ZuStat itemStat_;
     std::optional<Target> itemTarget_;

@@ -34,7 +34,9 @@ unsigned int ExtractFile::performFolderExtract(ZuArchiveItem* item, ZuString& pa
         return result;
     if (!(flags & ZuExtractFileFlag::testOnly))
         makeFolder(item, path, stat);
-    if (archive_->getArchiveType() == ZU_ARCHIVE_ZIP && !(item->getFlags() & ZuItemFlag::virtualFolder))
+    // What some tools put in a folder's entry is left there, and so is its check value.
+    bool const isVirtual = item->getFlags() & ZuItemFlag::virtualFolder;
+    if (archive_->getArchiveType() == ZU_ARCHIVE_ZIP && !isVirtual && item->getSize() == 0)
         archive_->extractVerify(context_, item, nullptr, nullptr);
     return 0;
 }

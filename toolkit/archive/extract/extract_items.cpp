@@ -1,13 +1,14 @@
 #include "archive/extract/extract_file.h"
 
+#include "archive/editable/hard_links.h"
 #include "archive/format_extras.h"
 #include "archive/progress_stream.h"
+#include "archive/tree/sh_link.h"
 #include "archive/writer/stored_name.h"
 #include "foundation/files/file_system.h"
 #include "foundation/streams/extract_item_stream.h"
 
 #include <Brimcore/archive/items/alternate_streams.h>
-#include <Brimcore/archive/items/item_links.h>
 
 #include <sys/stat.h>
 
@@ -83,32 +84,19 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
                                           ZuItemFilter* filter, unsigned int flags)
 {
     unsigned short const optionFlags = itemOptions_->getOptionFlags();
-    unsigned int itemFlags = item->getFlags();
-    ZuArchiveItem* source = item;
-    auto const missing = [&] {
+    bool const isHardLink = linkKindOf(item) == ZU_LINK_HARD;
+    ZuArchiveItem* source = isHardLink ? fileOfHardLink(archive_, item) : item;
+    bool copies = isHardLink && (optionFlags & ZuItemOption::hardLinks);
+    if (source && (optionFlags & ZuItemOption::followLinks) && linkKindOf(source) == ZU_LINK_SYMBOLIC) {
+        source = interfaceOf<ZuSHLink>(source)->getLinkedItem(0);
+        copies = true;
+    }
+    if (!source || (copies && std::ranges::find(inside_, source) != inside_.end())) {
         if (context_)
             context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing);
         return 0;
-    };
-
-    auto* const link = (itemFlags & ZuItemFlag::link) ? interfaceOf<ZuSHLink>(item) : nullptr;
-    unsigned int const kind = link ? link->isLink() : ZU_LINK_NONE;
-    bool const copies = (kind == ZU_LINK_SYMBOLIC && (optionFlags & ZuItemOption::followLinks)) ||
-                        (kind == ZU_LINK_HARD && (optionFlags & ZuItemOption::hardLinks));
-    if (copies) {
-        source = link->getLinkedItem(0);
-        if (!source || std::ranges::find(inside_, source) != inside_.end())
-            return missing();
-        itemFlags = source->getFlags();
     }
-
-    // Hard links to folders exist in no file system, and would have no end here.
-    bool const isHardLink = !copies && kind == ZU_LINK_HARD;
-    if (isHardLink) {
-        source = link->getLinkedItem(0);
-        if (!source || (source->getFlags() & ZuItemFlag::folder))
-            return missing();
-    }
+    unsigned int const itemFlags = source->getFlags();
     bool const isFolder = (itemFlags & ZuItemFlag::folder) != 0;
     ZuString name;
     item->getFullName(name, base, true);

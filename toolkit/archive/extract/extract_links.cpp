@@ -3,6 +3,7 @@
 #include "archive/editable/file_version.h"
 #include "foundation/files/file_system.h"
 
+#include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <sys/stat.h>
@@ -125,6 +126,32 @@ ZuString ExtractFile::symbolicLinkTarget(ZuArchiveItem* item, ZuStat const& stat
     return linkTargetIn(text);
 }
 
+namespace {
+
+// What stands there stays until the new node exists. Answers false with errno set.
+template <class Make>
+bool makeInPlaceOf(std::string const& old, Make const& make)
+{
+    std::error_code error;
+    std::string const beside = createBeside(old, error, 0600).native();
+    if (error) {
+        errno = error.value();
+        return false;
+    }
+    // Only the free name is wanted.
+    ::unlink(beside.c_str());
+    if (make(beside.c_str()) != 0)
+        return false;
+    bool const replaced = ::rename(beside.c_str(), old.c_str()) == 0;
+    int const failure = errno;
+    // Of two names of one file, renaming leaves both.
+    ::unlink(beside.c_str());
+    errno = failure;
+    return replaced;
+}
+
+} // namespace
+
 unsigned int ExtractFile::makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& stat, unsigned int flags)
 {
     unsigned int const mode = stat.getMode();
@@ -140,34 +167,29 @@ unsigned int ExtractFile::makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& 
     if (device && (!stat.knows(ZuStatField::device) || !(itemOptions_->getOptionFlags() & ZuItemOption::restoreOwner)))
         return ZuStatus::openFailed;
 
-    bool replace = false;
-    struct stat status;
     ZU_OVERWRITE const rule = itemOptions_->getOverwrite();
-    bool const always = rule == ZU_OVERWRITE_ALWAYS || rule == ZU_OVERWRITE_ALWAYS_3 ||
-                        itemOptions_->getProcessMode() != ZU_PROCESS_ALL;
-    while (targetFolder().getStat(status, path)) {
-        if (!always && !replace) {
-            ZuStat existing(status);
-            existing.setName(zuFileNameFindName(path));
-            if (unsigned int const result = resolveConflict(path, existing, stat, replace))
-                return result;
-            if (!replace)
-                continue;
-        }
-        if (!targetFolder().deleteFile(path))
-            fail(path);
+    bool replace = rule == ZU_OVERWRITE_ALWAYS || rule == ZU_OVERWRITE_ALWAYS_3 ||
+                   itemOptions_->getProcessMode() != ZU_PROCESS_ALL;
+    struct stat status;
+    while (!replace && targetFolder().getStat(status, path)) {
+        ZuStat existing(status);
+        existing.setName(zuFileNameFindName(path));
+        if (unsigned int const result = resolveConflict(path, existing, stat, replace))
+            return result;
     }
 
     TargetFolder::Place const place = targetFolder().locate(path, true);
-    int made = 0;
-    if (hardLink)
-        made = ::link(targetFolder().locate(stat.getLinkName(), false).path(), place.path());
-    else if (S_ISLNK(mode))
-        made = ::symlink(nativeFromWide(linkTarget.view()).c_str(), place.path());
-    else
-        made = ::mknod(place.path(), (mode & S_IFMT) | 0600, makedev(stat.getMajorDevice(), stat.getMinorDevice()));
-    if (made != 0)
+    auto const make = [&](char const* at) {
+        if (hardLink)
+            return ::link(targetFolder().locate(stat.getLinkName(), false).path(), at);
+        if (S_ISLNK(mode))
+            return ::symlink(nativeFromWide(linkTarget.view()).c_str(), at);
+        return ::mknod(at, (mode & S_IFMT) | 0600, makedev(stat.getMajorDevice(), stat.getMinorDevice()));
+    };
+    if (make(place.path()) != 0 && !(errno == EEXIST && replace && makeInPlaceOf(place.path(), make)))
         fail(path);
+    if (!hardLink && ::lstat(place.path(), &status) == 0)
+        madeNodes_.emplace(status.st_dev, status.st_ino);
     // A hard link has the metadata of its file already.
     if (!hardLink)
         targetFolder().applyStat(path, stat);

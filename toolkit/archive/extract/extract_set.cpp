@@ -70,6 +70,7 @@ unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const
     if (flags & ZuExtractFileFlag::testOnly)
         flags_ |= ZuExtractFileFlag::keepFolders;
     done_ = total_ = 0;
+    setBegun_ = false;
     setDestination(destination_);
 
     Selection const selection{set, includeFlags | ZuItemFlag::any, excludeFlags, recurse};
@@ -91,9 +92,7 @@ unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const
     }
     --depth_;
     applyFolderStats();
-    if (total_ == 0 && status == 0)
-        return count;
-    unsigned int const answer = end(status);
+    unsigned int const answer = setBegun_ ? end(status) : 0;
     if (status != 0)
         throw ZuException(status);
     if (answer == ItemResult::cancelled)
@@ -112,6 +111,7 @@ void ExtractFileSet::beginSet(unsigned long long size)
     if (!context_)
         return;
     auto const kind = static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags_) & ZU_PROGRESS_TEST_ONLY));
+    setBegun_ = true;
     unsigned int const answers[] = {
         context_->notifyProgressBegin(archive_, nullptr, kind, destination_, total_),
         context_->notifyProgressBegin(archive_, nullptr, ZU_PROGRESS_TOTAL_SIZE, nullptr, size),

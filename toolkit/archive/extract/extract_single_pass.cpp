@@ -3,11 +3,12 @@
 
 #include "archive/extract/extract_file_set.h"
 
+#include "archive/editable/hard_links.h"
 #include "archive/progress_stream.h"
 #include "archive/tree/archive_folder_item.h"
+#include "archive/tree/base_archive_item.h"
+#include "archive/tree/sh_link.h"
 #include "foundation/text_streams/eol_translation_stream.h"
-
-#include <Brimcore/archive/items/item_links.h>
 
 #include <sys/stat.h>
 
@@ -24,9 +25,7 @@ constexpr unsigned int linkMissing = 5;
 
 unsigned int addWanted(ZuArchiveContext*, ZuArchiveItem* item, void* wanted)
 {
-    auto* const entry = interfaceOf<ArchiveFolderItem>(item);
-    ZuArchiveItem* const real = entry ? entry->getRealItem() : nullptr;
-    static_cast<std::vector<ZuArchiveItem*>*>(wanted)->push_back(real ? real : item);
+    static_cast<std::vector<ZuArchiveItem*>*>(wanted)->push_back(realItemOf(item));
     return 0;
 }
 
@@ -83,9 +82,10 @@ unsigned int ExtractFileSet::beginItem(ZuArchiveItem* item)
     if (!allItems_) {
         if (wantedLeft_ == 0)
             return endWalk;
-        auto const found = std::ranges::lower_bound(wanted_, item);
+        ZuArchiveItem* const real = realItemOf(item);
+        auto const found = std::ranges::lower_bound(wanted_, real);
         std::size_t const at = found - wanted_.begin();
-        if (found == wanted_.end() || *found != item || met_[at])
+        if (found == wanted_.end() || *found != real || met_[at])
             return skipItem;
         met_[at] = true;
         --wantedLeft_;
@@ -132,13 +132,14 @@ unsigned int ExtractFileSet::beginItem(ZuArchiveItem* item)
 
 bool ExtractFileSet::resolveHardLink(ZuArchiveItem* item)
 {
-    auto* const link = (item->getFlags() & ZuItemFlag::link) ? interfaceOf<ZuSHLink>(item) : nullptr;
-    bool const isHardLink = link && link->isLink() == ZU_LINK_HARD;
-    ZuArchiveItem* const linked = isHardLink ? link->getLinkedItem(0) : nullptr;
-    ZuString const written = linked ? writtenPath(linked, itemPath_) : ZuString();
+    bool const isHardLink = linkKindOf(item) == ZU_LINK_HARD;
+    itemFile_ = isHardLink ? fileOfHardLink(archive_, item) : item;
+    ZuString const written = isHardLink && itemFile_ ? writtenPath(itemFile_, itemPath_) : ZuString();
     setHardLink(itemStat_, written);
-    // The file's data have gone by.
-    return !isHardLink || !written.empty() || item->getSize() != 0 || (flags_ & ZuExtractFileFlag::testOnly);
+    if (!isHardLink || !written.empty() || (flags_ & ZuExtractFileFlag::testOnly))
+        return true;
+    // Mostly the file's data have gone by. But the link has them where an edited archive gave up the file.
+    return item->getSize() != 0 || (itemFile_ && !isPartOfTree(itemFile_));
 }
 
 unsigned int ExtractFileSet::openItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream)
@@ -196,10 +197,12 @@ try {
     // What is still buffered may find the disk full.
     if (stream)
         stream->close();
-    if (unsigned int const damaged = takeCheckResult())
-        return damaged;
+    unsigned int const damaged = takeCheckResult();
+    // A folder needs no data; some tools store some all the same.
     if (item->getFlags() & ZuItemFlag::folder)
         return 0;
+    if (damaged != 0)
+        return damaged;
     if (itemLink_)
         itemStat_.setLinkName(linkTargetIn(itemLink_));
     if (isNode(itemStat_))
@@ -210,8 +213,9 @@ try {
         return 0;
     itemTarget_->file->finish(itemStat_);
     // Which files have links isn't known before all of the archive has been read.
-    if ((archive_->getArchiveFlags() & ZuArchiveFlag::sequential) || (item->getFlags() & ZuItemFlag::linkTarget))
-        keepWrittenPath(item, itemPath_);
+    if ((archive_->getArchiveFlags() & ZuArchiveFlag::sequential) || itemFile_ != item ||
+        (item->getFlags() & ZuItemFlag::linkTarget))
+        keepWrittenPath(itemFile_ ? itemFile_ : item, itemPath_);
     return 0;
 } catch (ZuException const& failure) {
     return failure.getStatus();
@@ -238,5 +242,5 @@ unsigned int ExtractFileSet::endItem(ZuArchiveItem* item, ZuPtr<ZuStream>& strea
             context_->notifyProgressResult(archive_, item, itemKind(flags_), itemPath_, result);
         answer = reportItem(item, itemPath_, flags_);
     }
-    return answer;
+    return result == ItemResult::cancelled ? result : answer;
 }

@@ -1,5 +1,7 @@
 #include "archive/extract/extract_file.h"
 
+#include "archive/disk/special_file.h"
+#include "archive/writer/stored_name.h"
 #include "foundation/files/file_system.h"
 
 #include <sys/stat.h>
@@ -16,11 +18,6 @@ bool replacesAlways(ZU_OVERWRITE rule)
 bool keepsAlways(ZU_OVERWRITE rule)
 {
     return rule == ZU_OVERWRITE_NEVER || rule == ZU_OVERWRITE_NEVER_1;
-}
-
-bool isSpecial(unsigned int mode)
-{
-    return S_ISFIFO(mode) || S_ISCHR(mode) || S_ISBLK(mode) || S_ISSOCK(mode);
 }
 
 } // namespace
@@ -57,8 +54,7 @@ unsigned int ExtractFile::checkTargetFile(ZuArchiveItem* item, ZuString& path, Z
 
     ZuDate const itemDate = stat.knows(ZuStatField::modifyDate) ? stat.getModifyDate() : ZuDate();
     unsigned short const optionFlags = itemOptions_->getOptionFlags();
-    unsigned int const itemMode = stat.getMode();
-    stat.setAttributes((stat.getAttributes() & itemOptions_->getAttributeMask()) | itemOptions_->getAttributeAdd());
+    stat.setAttributes(storedAttributes(stat, itemOptions_));
     unsigned short dropped = 0;
     unsigned short const dates = itemOptions_->getTimeMask();
     for (ZU_DATE_TYPE const type : {ZU_DATE_ACCESS, ZU_DATE_MODIFY, ZU_DATE_CREATE})
@@ -87,14 +83,15 @@ unsigned int ExtractFile::checkTargetFile(ZuArchiveItem* item, ZuString& path, Z
     ZU_PROCESS_MODE const mode = itemOptions_->getProcessMode();
     if (mode == ZU_PROCESS_ALL && !keepsAlways(itemOptions_->getOverwrite()))
         return 0;
-    ZuStat existing(nullptr, 0);
-    bool const exists = targetFolder().getStat(existing, path);
-    if (exists && (optionFlags & ZuItemOption::specialFiles) && !isSpecial(itemMode) && isSpecial(existing.getMode()))
+    struct stat status;
+    bool const exists = targetFolder().getStat(status, path);
+    if (exists && takesData(stat, status))
         return 0;
     if (mode == ZU_PROCESS_ALL)
         return exists ? ItemResult::targetKept : 0;
     if (!exists)
         return mode == ZU_PROCESS_FRESHEN ? ItemResult::targetMissing : 0;
+    ZuStat const existing(status);
     if (existing.getModifyDate() == itemDate)
         return ItemResult::targetSameAge;
     return existing.getModifyDate() > itemDate ? ItemResult::targetNewer : 0;
@@ -105,8 +102,8 @@ unsigned int ExtractFile::checkTargetFolder(ZuArchiveItem* item, ZuString& path,
     if (unsigned int const result = checkTargetFile(item, path, stat))
         return result;
     bool const asks = filterListener_ && !replacesAlways(itemOptions_->getOverwrite()) &&
-                      itemOptions_->getProcessMode() == ZU_PROCESS_ALL && !(flags & ZuExtractFileFlag::keepFolders) &&
-                      !path.empty();
+                      itemOptions_->getProcessMode() == ZU_PROCESS_ALL &&
+                      !(flags & (ZuExtractFileFlag::keepFolders | ZuExtractFileFlag::testOnly)) && !path.empty();
     if (!asks)
         return 0;
     ZuString newName;
@@ -118,7 +115,7 @@ unsigned int ExtractFile::checkTargetFolder(ZuArchiveItem* item, ZuString& path,
         if (newName.empty() || newName == path) {
             if (existing.isFolder())
                 return 0;
-            return targetFolder().deleteFile(path) ? 0 : ZuStatus::archiveFileChanged;
+            return targetFolder().replaceByFolder(path) ? 0 : ZuStatus::archiveFileChanged;
         }
         path = newName;
         targetFolder().trust(path);
@@ -169,35 +166,13 @@ unsigned int ExtractFile::resolveConflict(ZuString& path, ZuStat const& existing
     }
 }
 
-namespace {
-
-// A pipe, device or socket that is there takes the data of a regular item.
-ZuPtr<ZuStream> openNode(char const* path, unsigned int mode)
+// A pipe, device or socket that was there before takes the data of a regular item. One that this extraction made has
+// nobody at its other end but whoever made the archive.
+bool ExtractFile::takesData(ZuStat const& item, struct stat const& existing) const
 {
-    constexpr unsigned short blockSize = 512;
-    constexpr unsigned short timeout = 5;
-    unsigned short kind = ZuFileFlag::select;
-    if (S_ISBLK(mode))
-        kind = ZuFileFlag::block;
-    else if (S_ISFIFO(mode))
-        kind |= ZuFileFlag::lookAhead;
-    else if (S_ISSOCK(mode))
-        kind |= ZuFileFlag::socket;
-    ZuStat node(nullptr, 0);
-    node.setAttributes(mode << 16);
-    std::FILE* file = nullptr;
-    ZuString const widePath(path, -1, 0);
-    if (unsigned int const status =
-            g_pFileSystem->openFile(&file, widePath, ZuFileAccess::write, 0, ZuFileDisposition::openExisting, 0, &node))
-        throw ZuException(status);
-    if (!file)
-        throw ZuException(ZuStatus::fileError);
-    int const descriptor = ::dup(::fileno(file));
-    g_pFileSystem->closeFile(file);
-    return zuCreateFileStreamFromDescriptor(descriptor, kind, blockSize, timeout, nullptr);
+    return (itemOptions_->getOptionFlags() & ZuItemOption::specialFiles) && isSpecialFile(existing.st_mode) &&
+           !isSpecialFile(item.getMode()) && !madeNodes_.contains({existing.st_dev, existing.st_ino});
 }
-
-} // namespace
 
 void ExtractFile::openTargetFile(Target& target, ZuString& path, ZuStat& stat)
 {
@@ -214,9 +189,12 @@ void ExtractFile::openTargetFile(Target& target, ZuString& path, ZuStat& stat)
     bool replace = replacesAlways(itemOptions_->getOverwrite()) || itemOptions_->getProcessMode() != ZU_PROCESS_ALL;
     struct stat status;
     while (targetFolder().getStat(status, path)) {
-        if ((itemOptions_->getOptionFlags() & ZuItemOption::specialFiles) && !isSpecial(stat.getMode()) &&
-            isSpecial(status.st_mode)) {
-            target.node = openNode(targetFolder().locate(path, false).path(), status.st_mode);
+        if (takesData(stat, status)) {
+            TargetFolder::Place const place = targetFolder().locate(path, false);
+            target.node = openSpecialFile(place.widePath(), status.st_mode, ZuFileAccess::write, [&] {
+                return context_ &&
+                       context_->notifyProgress(archive_, nullptr, itemKind(0), path, 0, 0) == ItemResult::cancelled;
+            });
             // The node keeps its own metadata.
             stat.setUsageMask(0);
             return;

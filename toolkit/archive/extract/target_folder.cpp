@@ -207,9 +207,20 @@ bool TargetFolder::createFolder(wchar_t const* path)
     return false;
 }
 
-bool TargetFolder::deleteFile(wchar_t const* path)
+bool TargetFolder::replaceByFolder(wchar_t const* path)
 {
-    return ::unlink(locate(path, false).path()) == 0;
+    Place const place = locate(path, false);
+    std::error_code error;
+    std::string const aside = createBeside(place.path(), error, 0600).native();
+    if (error)
+        return false;
+    bool const moved = ::rename(place.path(), aside.c_str()) == 0;
+    if (moved && ::mkdir(place.path(), usualFolderMode) != 0) {
+        ::rename(aside.c_str(), place.path());
+        return false;
+    }
+    ::unlink(aside.c_str());
+    return moved;
 }
 
 unsigned int TargetFolder::applicableAttributes(ZuStat const& stat) const

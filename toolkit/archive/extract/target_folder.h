@@ -49,7 +49,8 @@ public:
 
     // False when the folder was there; 301 when a file is in the way.
     bool createFolder(wchar_t const* path);
-    bool deleteFile(wchar_t const* path);
+    // False when the file stays.
+    bool replaceByFolder(wchar_t const* path);
     // Dates, mode and owner, as far as stat knows them.
     void applyStat(wchar_t const* path, ZuStat const& stat);
     unsigned int applicableAttributes(ZuStat const& stat) const;

@@ -31,16 +31,21 @@ ZuPtr<CreateArchive> newWriter(ZuSession* session, ZuArchiveContext* context, Zu
     if (outerType == 0)
         return newCreateArchive(session, context, stream, type, stat, options, flags);
     ZuPtr<CreateArchive> const outer = newCreateArchive(session, nullptr, stream, outerType, stat, options, flags);
-    outer->setNestedOuter(true);
-    if (auto* const own = interfaceOf<ArchiveOptions>(options))
-        outer->setComment(own->outerComment);
-    ZU_ARCHIVE_TYPE const innerType = innerArchiveType(type);
-    ZuStat innerStat = innerItemStat(stat, innerType);
-    ZuPtr<ZuStream> innerStream;
-    outer->addItemBegin(context, innerStat, nullptr, innerStream, nullptr);
-    ZuPtr<CreateArchive> const inner =
-        newCreateArchive(session, context, innerStream, innerType, &innerStat, options, flags);
-    return NestedCreateArchive::create(type, outer, inner);
+    try {
+        outer->setNestedOuter(true);
+        if (auto* const own = interfaceOf<ArchiveOptions>(options))
+            outer->setComment(own->outerComment);
+        ZU_ARCHIVE_TYPE const innerType = innerArchiveType(type);
+        ZuStat innerStat = innerItemStat(stat, innerType);
+        ZuPtr<ZuStream> innerStream;
+        outer->addItemBegin(context, innerStat, nullptr, innerStream, nullptr);
+        ZuPtr<CreateArchive> const inner =
+            newCreateArchive(session, context, innerStream, innerType, &innerStat, options, flags);
+        return NestedCreateArchive::create(type, outer, inner);
+    } catch (...) {
+        outer->abort(context);
+        throw;
+    }
 }
 
 } // namespace

@@ -7,11 +7,22 @@ ZuPtr<NestedCreateArchive> NestedCreateArchive::create(ZU_ARCHIVE_TYPE type, Cre
     return makeObject<NestedCreateArchive>(type, outer, inner);
 }
 
+unsigned int NestedCreateArchive::abort(ZuArchiveContext* context)
+{
+    inner_->abort(context);
+    return outer_->abort(context);
+}
+
 ZuPtr<ZuExtractArchive> NestedCreateArchive::save(ZuArchiveContext* context)
 {
-    inner_->save(context);
-    outer_->addItemEnd(context, true);
-    outer_->save(context);
+    try {
+        inner_->save(context);
+        outer_->addItemEnd(context, true);
+        outer_->save(context);
+    } catch (...) {
+        abort(context);
+        throw;
+    }
     if (outer_->getArchiveFlags() & ZuArchiveFlag::noReopen)
         return {};
     ZuPtr<ZuStream> const written = outer_->makeExtractStream(context, nullptr);

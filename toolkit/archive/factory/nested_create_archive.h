@@ -11,6 +11,9 @@ public:
     NestedCreateArchive(ZU_ARCHIVE_TYPE type, CreateArchive* outer, CreateArchive* inner)
         : type_(type), outer_(outer), inner_(inner)
     {
+        // A file is compared with the one that is written, which only the outer archive sees.
+        takeOutputOf(*outer);
+        inner->takeOutputOf(*outer);
     }
 
     void* getInterface(unsigned int id) override { return inner_->getInterface(id); }
@@ -38,40 +41,59 @@ public:
     ZuArchiveItem* addItemBegin(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuPtr<ZuStream>& out,
                                 ZuItemOptions* options) override
     {
-        return inner_->addItemBegin(context, stat, folder, out, options);
+        return orGiveUp(context, [&] { return inner_->addItemBegin(context, stat, folder, out, options); });
     }
     ZuArchiveItem* addItemEnd(ZuArchiveContext* context, bool keep) override
     {
-        return inner_->addItemEnd(context, keep);
+        return orGiveUp(context, [&] { return inner_->addItemEnd(context, keep); });
     }
     ZuArchiveItem* addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuStream* data,
                            ZuItemOptions* options) override
     {
-        return inner_->addItem(context, stat, folder, data, options);
+        return orGiveUp(context, [&] { return inner_->addItem(context, stat, folder, data, options); });
     }
     ZuArchiveItem* addFolder(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                              ZuItemOptions* options) override
     {
-        return inner_->addFolder(context, stat, folder, options);
+        return orGiveUp(context, [&] { return inner_->addFolder(context, stat, folder, options); });
     }
     ZuArchiveItem* addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
                                    ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override
     {
-        return inner_->addExistingItem(context, source, item, folder, stat, options);
+        return orGiveUp(context, [&] { return inner_->addExistingItem(context, source, item, folder, stat, options); });
     }
-    unsigned int abort(ZuArchiveContext* context) override { return inner_->abort(context); }
+    ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                            ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override
+    {
+        return orGiveUp(context, [&] { return inner_->copyItem(context, source, item, folder, stat, options); });
+    }
+    unsigned int abort(ZuArchiveContext* context) override;
     ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                   ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) override
     {
-        return inner_->addItemBeginEx(context, stat, folder, out, options, addFlags);
+        return orGiveUp(context, [&] { return inner_->addItemBeginEx(context, stat, folder, out, options, addFlags); });
     }
     ZuArchiveItem* addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, wchar_t const* path,
                              ZuStream* data, ZuItemOptions* options, unsigned int addFlags) override
     {
-        return inner_->addItemEx(context, stat, folder, path, data, options, addFlags);
+        return orGiveUp(context,
+                        [&] { return inner_->addItemEx(context, stat, folder, path, data, options, addFlags); });
     }
 
 private:
+    // When the inner archive gives itself up, as on a full disk, nothing stays of the outer one either.
+    template <class Action>
+    ZuArchiveItem* orGiveUp(ZuArchiveContext* context, Action const& action)
+    {
+        try {
+            return action();
+        } catch (...) {
+            if (!inner_->hasOutput())
+                outer_->abort(context);
+            throw;
+        }
+    }
+
     ZU_ARCHIVE_TYPE type_;
     ZuPtr<CreateArchive> outer_;
     // Writes into the outer one's item, so it goes first.

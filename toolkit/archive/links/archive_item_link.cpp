@@ -48,9 +48,8 @@ unsigned int DataLinkArchive::processLink(ZuArchiveContext* context, ZuCreateArc
                                           ZuArchiveFolder* folder, ZuItemOptions* options, ZuArchiveItem** item)
 {
     *item = nullptr;
-    // The copy is as long as its data, whatever the caller thought.
     if (item_)
-        stat.setSize(item_->getSize());
+        describeData(stat, *item_);
     return linkResult([&] {
         if (item_)
             *item = writer->addExistingItem(context, archive_, item_, folder, &stat, options);
@@ -58,4 +57,21 @@ unsigned int DataLinkArchive::processLink(ZuArchiveContext* context, ZuCreateArc
             *item = writer->addFolder(context, stat, folder, options);
         return 0U;
     });
+}
+
+void describeData(ZuStat& stat, ZuArchiveItem& source)
+{
+    constexpr unsigned int type = 0170000U << 16 | ZuAttribute::folder;
+    constexpr unsigned short ofData =
+        ZuStatField::size | ZuStatField::device | ZuStatField::linkCount | ZuStatField::linkName;
+
+    ZuStat original;
+    source.getStat(original, 0, nullptr);
+    if (stat.getMode() == 0)
+        stat.setAttributes(original.getAttributes());
+    else if (original.getMode() != 0)
+        stat.setAttributes((stat.getAttributes() & ~type) | (original.getAttributes() & type));
+    original.setUsageMask(original.getUsageMask() & ofData);
+    stat.setUsageMask(0, ofData);
+    stat.copy(original);
 }

@@ -25,3 +25,6 @@ private:
     // Lives as long as its archive; null for a folder that has no entry.
     ZuArchiveItem* item_;
 };
+
+// Sets in the record of a copy what comes with the data: their size, and whether they are a file, a link or a device.
+void describeData(ZuStat& stat, ZuArchiveItem& source);

@@ -1,7 +1,10 @@
 #include "archive/links/named_item_link.h"
 
+#include "archive/editable/hard_links.h"
+#include "archive/links/archive_item_link.h"
 #include "archive/links/data_link_record.h"
 #include "archive/links/link_result.h"
+#include "archive/tree/sh_link.h"
 
 #include <Brimcore/archive/create_archive.h>
 
@@ -96,14 +99,16 @@ unsigned int DataLinkMoniker::processLink(ZuArchiveContext* context, ZuCreateArc
         ReaderLock const lock(*archive, context);
         if (!lock)
             return archiveBusy;
-        ZuArchiveItem* const source = findItem(*archive);
+        ZuArchiveItem* source = findItem(*archive);
+        // The file may not come along to where the link goes.
+        if (source && linkKindOf(source) == ZU_LINK_HARD)
+            source = fileOfHardLink(archive, source);
         if (!source)
             return ZuStatus::itemNotFound;
         ZuStat merged;
         source->getStat(merged, 0, nullptr);
-        unsigned long long const size = merged.getSize();
         merged.copy(stat);
-        merged.setSize(size);
+        describeData(merged, *source);
         *item = writer->addExistingItem(context, archive, source, folder, &merged, options);
         return 0;
     });

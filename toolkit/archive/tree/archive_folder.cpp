@@ -2,9 +2,9 @@
 
 #include "archive/tree/archive_folder_item.h"
 #include "archive/tree/item_iterator.h"
+#include "archive/tree/sh_link.h"
 
 #include <Brimcore/archive/items/alternate_streams.h>
-#include <Brimcore/archive/items/item_links.h>
 #include <Brimcore/foundation/file_names.h>
 
 namespace {
@@ -84,10 +84,9 @@ ZuArchiveItem* ArchiveFolder::findLinkedFolder(wchar_t const* name)
     if (!place.found)
         return nullptr;
     ZuArchiveItem* const item = items_[place];
-    auto* const link = (item->getFlags() & ZuItemFlag::link) ? interfaceOf<ZuSHLink>(item) : nullptr;
-    if (!link || link->isLink() != ZU_LINK_SYMBOLIC)
+    if (linkKindOf(item) != ZU_LINK_SYMBOLIC)
         return nullptr;
-    ZuArchiveItem* const target = link->getLinkedItem(1);
+    ZuArchiveItem* const target = interfaceOf<ZuSHLink>(item)->getLinkedItem(1);
     return target && (target->getFlags() & ZuItemFlag::folder) ? target : nullptr;
 }
 
@@ -282,12 +281,16 @@ ZuArchiveItem* ArchiveFolder::insertNumbered(ZuArchiveItemUpdate* item, ArchiveF
 
 namespace {
 
-bool endsInDots(std::wstring_view path)
+std::wstring_view lastComponent(std::wstring_view path)
 {
     while (path.ends_with(L'/'))
         path.remove_suffix(1);
-    path.remove_prefix(path.rfind(L'/') + 1);
-    return path == L"." || path == L"..";
+    return path.substr(path.rfind(L'/') + 1);
+}
+
+bool isDots(std::wstring_view name)
+{
+    return name == L"." || name == L"..";
 }
 
 // Whether trimming would leave the path as it is. Names that begin with a dot are rare enough to try it.
@@ -302,13 +305,13 @@ bool isTrimmed(std::wstring_view path)
     return before != L'/';
 }
 
-bool isSymbolicLink(ZuArchiveItem* item)
-{
-    auto* const link = (item->getFlags() & ZuItemFlag::link) ? interfaceOf<ZuSHLink>(item) : nullptr;
-    return link && link->isLink() == ZU_LINK_SYMBOLIC;
-}
-
 } // namespace
+
+bool ArchiveFolder::namesNothing(wchar_t const* path)
+{
+    std::wstring_view const name = lastComponent(path ? path : L"");
+    return name.empty() || isDots(name);
+}
 
 ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int flags)
 {
@@ -318,7 +321,7 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
     if (zuFileNameGetPathComponentCount(path.c_str()) > maxComponents)
         return nullptr;
     // Dots name no entry of their own.
-    bool const dots = endsInDots(path);
+    bool const dots = isDots(lastComponent(path));
 
     ArchiveFolder* start = this;
     unsigned int trimmed = 0;
@@ -337,7 +340,7 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
     ZuPtr<ArchiveFolderItem> entry;
     if ((item->getFlags() & ZuItemFlag::folder) || (trimmed & ZuTrimmed::endsWithSlash))
         entry = ArchiveFolderItem::create(item);
-    if (isSymbolicLink(item))
+    if (linkKindOf(item) == ZU_LINK_SYMBOLIC)
         folder->folderFlags_ |= hasLinks;
 
     std::wstring name(last, length);
@@ -359,14 +362,14 @@ void ArchiveFolder::removeItem(ZuArchiveItem* item)
 {
     auto* const update = interfaceOf<ZuArchiveItemUpdate>(item);
     ZuPtr<ZuArchiveItemUpdate> const held = update;
-    if (update && items_.erase(update))
+    if (update && items_.erase(update, isCaseSensitive()))
         update->setParentFolder(nullptr);
 }
 
 void ArchiveFolder::removeFolder(ZuArchiveFolderItem* entry)
 {
     ZuPtr<ArchiveFolderItem> const held = interfaceOf<ArchiveFolderItem>(static_cast<ZuArchiveItem*>(entry));
-    if (held && folders_.erase(held))
+    if (held && folders_.erase(held, isCaseSensitive()))
         held->setParentFolder(nullptr);
 }
 

@@ -41,6 +41,8 @@ public:
     // Places the item where its name says, with the folders on the way. Its name is then the last component alone.
     // Answers the entry now in the tree, or null when the item was left out.
     ZuArchiveItem* addItem(ZuArchiveItemUpdate* item, unsigned int flags);
+    // Whether a path ends in no name of its own: it is empty, or its last component is dots.
+    static bool namesNothing(wchar_t const* path);
     ZuArchiveItemUpdate* insertItem(ZuArchiveItemUpdate* item, unsigned int flags);
     // May answer an entry that was there and took over the new one's item.
     ArchiveFolderItem* insertFolder(ArchiveFolderItem* entry, unsigned int flags);

@@ -32,6 +32,8 @@ void* ArchiveFolderItem::getInterface(unsigned int id)
 
 void ArchiveFolderItem::setRealItem(ZuArchiveItemUpdate* real)
 {
+    if (real_ && real_ != real)
+        real_->setParentFolder(nullptr);
     real_ = real;
     if (real_)
         real_->setParentFolder(parent_);
@@ -160,4 +162,11 @@ unsigned long long ArchiveFolderItem::getStreamOffset(unsigned short stream)
 unsigned int ArchiveFolderItem::getStreamSegment(unsigned short stream)
 {
     return real_ ? real_->getStreamSegment(stream) : 0;
+}
+
+ZuArchiveItem* realItemOf(ZuArchiveItem* item)
+{
+    auto* const entry = interfaceOf<ArchiveFolderItem>(item);
+    ZuArchiveItem* const real = entry ? entry->getRealItem() : nullptr;
+    return real ? real : item;
 }

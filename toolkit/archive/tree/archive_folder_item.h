@@ -64,3 +64,7 @@ private:
     ZuPtr<ZuArchiveItemUpdate> real_;
     unsigned short ownFlags_ = 0;
 };
+
+// What stands in the archive for a tree's entry. Several trees may show one archive, each with folder entries of its
+// own.
+ZuArchiveItem* realItemOf(ZuArchiveItem* item);

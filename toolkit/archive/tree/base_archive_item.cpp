@@ -145,6 +145,11 @@ ZuArchiveRootFolder* archiveOf(ZuArchiveItem* item)
     return interfaceOf<ZuArchiveRootFolder>(folder);
 }
 
+bool isPartOfTree(ZuArchiveItem* item)
+{
+    return !(item->getFlags() & ZuItemFlag::deleted) && archiveOf(item);
+}
+
 bool appendParentPath(ZuString& out, ZuArchiveFolder* parent, ZuArchiveFolder* upTo, bool reset)
 {
     // Room for most paths, and still a block that malloc hands out and takes back at once.

@@ -65,6 +65,8 @@ protected:
 
 // The archive at the top of the tree that holds the item; null while the item is in none.
 ZuArchiveRootFolder* archiveOf(ZuArchiveItem* item);
+// Neither deleted nor cut off, also not with a folder.
+bool isPartOfTree(ZuArchiveItem* item);
 
 // Appends the path down to the item's parent, as getFullName does.
 bool appendParentPath(ZuString& out, ZuArchiveFolder* parent, ZuArchiveFolder* upTo, bool reset);

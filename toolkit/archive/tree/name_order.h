@@ -80,19 +80,19 @@ public:
         std::exchange(blocks_[place.block].entries[place.index], entry)->release();
     }
 
-    // By identity: the name may have changed since the entry was put in.
-    bool erase(Entry* entry)
+    bool erase(Entry* entry, bool caseSensitive)
     {
+        if (Place const place = find(entry->getName(), caseSensitive); place.found && (*this)[place] == entry) {
+            eraseAt(place);
+            return true;
+        }
+        // The name may have changed since the entry was put in.
         for (std::size_t b = 0; b < blocks_.size(); ++b) {
-            auto& entries = blocks_[b].entries;
+            auto const& entries = blocks_[b].entries;
             auto const found = std::ranges::find(entries, entry);
             if (found == entries.end())
                 continue;
-            entries.erase(found);
-            moveStarts(b + 1, -1);
-            if (entries.empty())
-                blocks_.erase(blocks_.begin() + b);
-            entry->release();
+            eraseAt({b, static_cast<std::size_t>(found - entries.begin()), true});
             return true;
         }
         return false;
@@ -147,6 +147,17 @@ private:
     Place behindAll() const
     {
         return blocks_.empty() ? Place{0, 0, false} : Place{blocks_.size() - 1, blocks_.back().entries.size(), false};
+    }
+
+    void eraseAt(Place place)
+    {
+        auto& entries = blocks_[place.block].entries;
+        Entry* const entry = entries[place.index];
+        entries.erase(entries.begin() + place.index);
+        moveStarts(place.block + 1, -1);
+        if (entries.empty())
+            blocks_.erase(blocks_.begin() + place.block);
+        entry->release();
     }
 
     bool isBehindFullBlock(Place place) const { return place.block + 1 == blocks_.size() && place.index == blockSize; }

@@ -80,3 +80,22 @@ ZuArchiveItem* zuFindLinkedItem(Links& links, ZuArchiveFolder* base, wchar_t con
     }
     return links.count < maxLinks ? found : nullptr;
 }
+
+unsigned int linkKindOf(ZuArchiveItem* item)
+{
+    auto* const link = (item->getFlags() & ZuItemFlag::link) ? interfaceOf<ZuSHLink>(item) : nullptr;
+    return link ? link->isLink() : +ZU_LINK_NONE;
+}
+
+ZuArchiveItem* zuFindHardLinkedFile(ZuArchiveItem* link)
+{
+    Links links;
+    ZuArchiveItem* file = link;
+    while (file && linkKindOf(file) == ZU_LINK_HARD) {
+        ZuString path;
+        interfaceOf<ZuSHLink>(file)->getLinkInfo(path);
+        ++links.count;
+        file = zuFindLinkedItem(links, file->getArchive(), path);
+    }
+    return file && !(file->getFlags() & ZuItemFlag::folder) ? file : nullptr;
+}

@@ -23,3 +23,8 @@ protected:
 // The item at the end of the chain; null when it breaks or is too long.
 ZuArchiveItem* zuFindLinkedItem(Links& links, ZuArchiveItem* item);
 ZuArchiveItem* zuFindLinkedItem(Links& links, ZuArchiveFolder* base, wchar_t const* path);
+
+// A ZU_LINK_KIND.
+unsigned int linkKindOf(ZuArchiveItem* item);
+// The file that a hard link names, also by way of further ones. A symbolic link counts as a file of its own.
+ZuArchiveItem* zuFindHardLinkedFile(ZuArchiveItem* link);

@@ -1,7 +1,10 @@
 #include "archive/create_archive.h"
 
 #include "archive/archive_parts.h"
+#include "archive/editable/hard_links.h"
 #include "archive/format_extras.h"
+#include "archive/links/archive_item_link.h"
+#include "archive/tree/sh_link.h"
 #include "archive/writer/hard_link_memory.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
@@ -155,6 +158,45 @@ unsigned int CreateArchive::deleteArchive()
         // The file goes anyway: what couldn't be written to it doesn't matter any more.
     }
     return path.empty() || removeWrittenFile(path, output_) ? 0 : ZuStatus::notImplemented;
+}
+
+ZuArchiveItem* CreateArchive::addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                                              ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
+{
+    if (!source || !item)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (linkKindOf(item) == ZU_LINK_HARD)
+        return copyHardLink(context, source, item, folder, stat, options);
+    ZuArchiveItem* const copy = copyItem(context, source, item, folder, stat, options);
+    if (copy && (item->getFlags() & ZuItemFlag::linkTarget)) {
+        ZuString path;
+        copy->getFullName(path, nullptr, true);
+        std::lock_guard const lock(linkMutex_);
+        copiedFiles_.try_emplace(item, item, path);
+    }
+    return copy;
+}
+
+ZuArchiveItem* CreateArchive::copyHardLink(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* link,
+                                           ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
+{
+    ZuArchiveItem* const file = fileOfHardLink(source, link);
+    if (!file)
+        return copyItem(context, source, link, folder, stat, options);
+    ZuStat own;
+    link->getStat(own, 0, nullptr);
+    if (stat)
+        own.copy(*stat);
+    std::unique_lock lock(linkMutex_);
+    auto const copied = copiedFiles_.find(file);
+    bool const isThere = copied != copiedFiles_.end();
+    if (isThere)
+        own.setLinkName(copied->second.path);
+    lock.unlock();
+    if (isThere)
+        return copyItem(context, source, link, folder, &own, options);
+    describeData(own, *file);
+    return addExistingItem(context, source, file, folder, &own, options);
 }
 
 ZuPtr<ZuStream> CreateArchive::getTranslateStream(ZuArchiveContext*, ZuStream* data, ZuItemOptions* options)

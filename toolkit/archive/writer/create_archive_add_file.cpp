@@ -1,5 +1,7 @@
 #include "archive/create_archive.h"
+#include "archive/disk/special_file.h"
 #include "archive/writer/hard_link_memory.h"
+#include "archive/writer/stored_name.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
@@ -14,39 +16,6 @@ struct CreateArchive::Source {
     bool hasLinks = false;
     ZuExtraStat::Info info{};
 };
-
-unsigned int CreateArchive::openSpecialFile(Source& source, wchar_t const* path, ZuStat& stat, ZuItemOptions* options)
-{
-    constexpr unsigned short blockSize = 512;
-    constexpr unsigned short timeout = 5;
-    unsigned short kind = ZuFileFlag::select;
-    switch (stat.getMode() & S_IFMT) {
-    case S_IFBLK:
-        kind = ZuFileFlag::block;
-        break;
-    case S_IFIFO:
-        kind |= ZuFileFlag::lookAhead;
-        break;
-    case S_IFSOCK:
-        kind |= ZuFileFlag::socket;
-        break;
-    default:
-        break;
-    }
-    std::FILE* file = nullptr;
-    if (unsigned int const status =
-            g_pFileSystem->openFile(&file, path, ZuFileAccess::read, 0, ZuFileDisposition::openExisting, 0, nullptr))
-        return status;
-    if (!file)
-        return 0;
-    int const descriptor = dup(fileno(file));
-    g_pFileSystem->closeFile(file);
-    source.stream = zuCreateFileStreamFromDescriptor(descriptor, kind, blockSize, timeout, nullptr);
-    // The item is a regular file that holds what was read.
-    unsigned int const attributes = (stat.getAttributes() & 0xFFFF) | (S_IFREG | 0666U) << 16;
-    stat.setAttributes((attributes & options->getAttributeMask()) | options->getAttributeAdd());
-    return 0;
-}
 
 unsigned int CreateArchive::openRegularFile(Source& source, wchar_t const* path, unsigned short optionFlags)
 {
@@ -90,7 +59,7 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
     *item = nullptr;
     unsigned short const optionFlags = options ? options->getOptionFlags() : 0;
     unsigned int const type = stat.getMode() & S_IFMT;
-    bool const special = type == S_IFIFO || type == S_IFCHR || type == S_IFBLK || type == S_IFSOCK;
+    bool const special = isSpecialFile(type);
     if ((type == S_IFLNK && !(optionFlags & ZuItemOption::followLinks)) ||
         (special && !(optionFlags & ZuItemOption::specialFiles))) {
         *item = addItemEx(context, stat, folder, path, nullptr, options, addFlags);
@@ -98,8 +67,18 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
     }
 
     Source source;
-    unsigned int const status =
-        special ? openSpecialFile(source, path, stat, options) : openRegularFile(source, path, optionFlags);
+    unsigned int status = 0;
+    if (special) {
+        source.stream = openSpecialFile(path, stat.getMode(), ZuFileAccess::read, [&] {
+            ArchiveContext* const own = ownContext(context);
+            return own && own->notifyProgress(this, nullptr, ZU_PROGRESS_ADD_FILE, path, 0, 0) == ZuStatus::cancelled;
+        });
+        // The item is a regular file that holds what was read.
+        stat.setAttributes((stat.getAttributes() & 0xFFFF) | (S_IFREG | 0666U) << 16);
+        stat.setAttributes(storedAttributes(stat, options));
+    } else {
+        status = openRegularFile(source, path, optionFlags);
+    }
     if (!source.stream)
         return status;
     if (source.hasLinks) {
@@ -107,6 +86,9 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
         if (wchar_t const* const stored = (*linkMap_)[source.info.device].find(source.info.serialNumber)) {
             stat.setLinkName(stored);
             lock.unlock();
+            // Without a Unix mode no reader takes the entry for a link.
+            if (stat.getMode() == 0)
+                stat.setAttributes(stat.getAttributes() | (S_IFREG | 0644U) << 16);
             stat.setLinkCount(static_cast<unsigned short>(std::min(source.info.linkCount, 0xFFFFULL)));
             stat.setSize(0);
             *item = addItemEx(context, stat, folder, nullptr, nullptr, options, ZuWriterAdd::usual);

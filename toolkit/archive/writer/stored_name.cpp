@@ -84,7 +84,9 @@ ZuString storedName(wchar_t const* fileName, wchar_t const* fullPath, ZuItemOpti
 
 unsigned int storedAttributes(ZuStat const& stat, ZuItemOptions* options)
 {
-    return (stat.getAttributes() & options->getAttributeMask()) | options->getAttributeAdd();
+    // A mask is for permissions: without its type a link would become a file.
+    constexpr unsigned int type = 0170000U << 16 | ZuAttribute::folder;
+    return (stat.getAttributes() & (options->getAttributeMask() | type)) | options->getAttributeAdd();
 }
 
 bool endsTheArchive(unsigned int status)

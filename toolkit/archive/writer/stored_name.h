@@ -14,7 +14,7 @@ bool readFileStat(ZuStat& stat, wchar_t const* path, ZuItemOptions* options);
 ZuString storedName(wchar_t const* fileName, wchar_t const* fullPath, ZuItemOptions* options, unsigned int addFlags,
                     bool nameOnly);
 
-// What the options make of a file's attributes.
+// What the options make of a file's attributes, in an archive or on the disk.
 unsigned int storedAttributes(ZuStat const& stat, ZuItemOptions* options);
 
 // A failure after which adding further files makes no sense: cancelled, disk full, archive given up.

@@ -336,6 +336,8 @@ unsigned int ZipArchiveItem::isLink()
     unsigned int const kind = (attributes_ & hardLinkMark)                     ? ZU_LINK_HARD
                               : (attributes_ >> 16 & typeMask) == symbolicLink ? ZU_LINK_SYMBOLIC
                                                                                : ZU_LINK_NONE;
+    if (kind == ZU_LINK_NONE)
+        return ZU_LINK_NONE;
     bool const hasTarget =
         findExtraField(ZipExtraField::infoZipUnix1).data() || findExtraField(ZipExtraField::infoZipUnix2).data() ||
         findExtraField(ZipExtraField::infoZipUnix3).data() || findExtraField(ZipExtraField::unixData).size() > 12;

@@ -45,6 +45,8 @@ struct ZipExtractArchive::Loading {
     unsigned long long shift = 0;
     unsigned int lowestSegment = ~0U;
     unsigned long long lowestOffset = ~0ULL;
+    // Entries that have no place in the tree.
+    unsigned int unlisted = 0;
     bool hasAltStreams = false;
     bool hasInfoZIP = false;
     // The bytes of the archive that stand before its end records, in the volumes from countedFrom on.
@@ -183,6 +185,8 @@ void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context)
     establishLink(loading.linkCount);
     if (status != 0 || loading.count < end_.getItemCount())
         throw ZuException(status != 0 ? status : ZuStatus::damagedDirectory);
+    if (loading.unlisted != 0)
+        throw ZuException(ZuStatus::invalidTarget);
 }
 
 // Earlier volumes are only looked at when they make the difference.
@@ -235,13 +239,16 @@ void ZipExtractArchive::loadItem(ZuStream* stream, Loading& loading)
     if (!hasBytes(loading, leastSizeWithFolders()))
         throw ZuException(ZuStatus::damagedDirectory);
     ++loading.count;
+    bool const isUnlisted = !entry && !ArchiveFolder::namesNothing(item->getName());
+    loading.unlisted += isUnlisted;
     if (entry && (entry->getFlags() & ZuItemFlag::link))
         ++loading.linkCount;
     if (!loading.context)
         return;
     bool const renamed = entry && (entry->getFlags() & ZuItemFlag::renamed);
-    if ((renamed && loading.context->notifyProgressResult(this, entry, ZU_PROGRESS_NAME_CHANGED, item->getName(),
-                                                          ZuStatus::missingName) == ZuStatus::cancelled) ||
+    unsigned int const result = isUnlisted ? ZuStatus::invalidTarget : renamed ? ZuStatus::missingName : 0;
+    if ((result != 0 && loading.context->notifyProgressResult(this, item, ZU_PROGRESS_NAME_CHANGED, item->getName(),
+                                                              result) == ZuStatus::cancelled) ||
         loading.context->notifyProgress(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, item->getName(), loading.count,
                                         end_.getItemCount()) == ZuStatus::cancelled)
         throw ZuException(ZuStatus::cancelled);

@@ -97,8 +97,9 @@ bool ZipExtractArchive::initializeStream(ZuStream* stream)
 }
 
 void ZipExtractArchive::adoptDirectory(ZipCentralDirEnd const& end, ZipCentralExtraData const& extraData,
-                                       ZuCryptoMethod* method)
+                                       ZuCryptoMethod* method, unsigned int linkCount)
 {
+    establishLink(linkCount);
     end_ = end;
     extraData_ = extraData;
     centralMethod_ = method;

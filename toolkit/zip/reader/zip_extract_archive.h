@@ -38,7 +38,8 @@ public:
     bool initializeStream(ZuStream* stream) override;
     bool loadDirectory(ZuArchiveContext* context) override;
     // What the writer of the archive knows already.
-    void adoptDirectory(ZipCentralDirEnd const& end, ZipCentralExtraData const& extraData, ZuCryptoMethod* method);
+    void adoptDirectory(ZipCentralDirEnd const& end, ZipCentralExtraData const& extraData, ZuCryptoMethod* method,
+                        unsigned int linkCount);
 
     // extractor_item.cpp
     ZuPtr<ZuStream> extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags) override;

@@ -204,9 +204,8 @@ void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveIt
 
 } // namespace
 
-ZuArchiveItem* ZipCreateArchive::addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source,
-                                                 ZuArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat,
-                                                 ZuItemOptions* options)
+ZuArchiveItem* ZipCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                                          ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
 {
     requireOutput();
     if (!source || !item)

@@ -112,6 +112,11 @@ ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat
         throw ZuException(ZuStatus::invalidTarget);
     }
     countItem(data);
+    // A reader that takes over the tree looks at the flag.
+    if (data.item->isLink() != ZU_LINK_NONE) {
+        data.item->setFlags(ZuItemFlag::link, 0);
+        ++linkCount_;
+    }
     return entry;
 }
 

@@ -7,12 +7,11 @@ void ZipCreateArchiveMT::initialize(ZuSession* session, ZuArchiveContext* contex
     fillPool();
 }
 
-ZuArchiveItem* ZipCreateArchiveMT::addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source,
-                                                   ZuArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat,
-                                                   ZuItemOptions* options)
+ZuArchiveItem* ZipCreateArchiveMT::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                                            ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
 {
     std::lock_guard const lock(copyMutex_);
-    return ZipCreateArchive::addExistingItem(context, source, item, folder, stat, options);
+    return ZipCreateArchive::copyItem(context, source, item, folder, stat, options);
 }
 
 ZuArchiveItem* ZipCreateArchiveMT::addItemBeginEx(ZuArchiveContext*, ZuStat&, ZuArchiveFolder*, ZuPtr<ZuStream>& out,

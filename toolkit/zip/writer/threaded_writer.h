@@ -18,8 +18,8 @@ public:
 
     void initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream, ZuArchiveOptions* options,
                     unsigned int flags) override;
-    ZuArchiveItem* addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
-                                   ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
+    ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                            ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
     // Data that arrive bit by bit can't be written beside others: nothing is added.
     ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                   ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) override;

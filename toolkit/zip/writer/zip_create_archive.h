@@ -42,8 +42,8 @@ public:
     unsigned int abort(ZuArchiveContext* context) override;
 
     // copy_items.cpp
-    ZuArchiveItem* addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
-                                   ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
+    ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                            ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
 
     // save_archive.cpp
     // 104 for one that is too long: when the archive is saved, it would cost all of it.
@@ -136,6 +136,7 @@ protected:
     unsigned int headerFlags_ = 0;
     unsigned int nameCodePage_ = 0;
     unsigned long long itemCount_ = 0;
+    unsigned int linkCount_ = 0;
 
 private:
     // item_pipeline.cpp

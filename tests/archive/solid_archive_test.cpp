@@ -1,0 +1,109 @@
+#include "archive/editable/delay_archive.h"
+#include "archive/memory_archive.h"
+#include "zip/zip_fixture.h"
+
+#include <sys/stat.h>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr unsigned int wholeTree = ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse;
+
+class SolidArchive : public ZipTest {
+protected:
+    template <class... Parts>
+    static ZuPtr<MemoryItem> item(Parts... parts)
+    {
+        return makeObject<MemoryItem>(parts...);
+    }
+
+    void open(std::initializer_list<ZuPtr<MemoryItem>> items)
+    {
+        solid = newMemoryArchive(session, items);
+        edited = DelayArchive::create(session, ZU_ARCHIVE_7Z, solid, nullptr);
+    }
+
+    ZuArchiveItem* find(wchar_t const* name) { return edited->findItem(name, ZuItemFlag::any); }
+
+    ZuPtr<ZuItemOptions> replacing()
+    {
+        ZuPtr<ZuItemOptions> const options = itemOptions();
+        options->setOverwrite(ZU_OVERWRITE_ALWAYS);
+        return options;
+    }
+
+    void replace(wchar_t const* name, std::string const& content)
+    {
+        fs::path const source = folder / content;
+        writeFile(source, content);
+        ASSERT_TRUE(edited->addFile(context, wide(source).c_str(), nullptr, name, replacing(), nullptr, 0));
+    }
+
+    Files extract(wchar_t const* pattern = L"*")
+    {
+        fs::remove_all(target);
+        edited->extractFilePattern(context, pattern, wide(target).c_str(), nullptr, replacing(), nullptr, wholeTree);
+        Files files;
+        for (auto const& entry : fs::recursive_directory_iterator(target)) {
+            std::string const name = entry.path().lexically_relative(target);
+            files[entry.is_directory() ? name + '/' : name] = entry.is_directory() ? "" : readFile(entry.path());
+        }
+        return files;
+    }
+
+    fs::path const target = folder / "target";
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<MemoryArchive> solid;
+    ZuPtr<DelayArchive> edited;
+};
+
+} // namespace
+
+TEST_F(SolidArchive, GivesWhatTheEditedTreeHolds)
+{
+    open({item(L"a", 0100644, "shared"), item(L"b", 0100644, "", ZU_LINK_HARD, L"a"),
+          item(L"c", 0100644, "", ZU_LINK_HARD, L"a"), item(L"d", 0040700, ""), item(L"d/deleted", 0100644, "1"),
+          item(L"d/moved", 0100644, "2"), item(L"d/replaced", 0100644, "old"), item(L"e/kept", 0100644, "3")});
+    edited->modifyItemFlags(context, find(L"d/deleted"), ZuItemFlag::deleted, 0, false);
+    replace(L"d/replaced", "new");
+    replace(L"a", "other");
+    edited->renameItem(context, find(L"d"), nullptr, L"f");
+    edited->renameItem(context, find(L"e"), nullptr, L"g");
+    Files const expected = {{"a", "other"},   {"b", "shared"},       {"c", "shared"}, {"f/", ""},
+                            {"f/moved", "2"}, {"f/replaced", "new"}, {"g/", ""},      {"g/kept", "3"}};
+    EXPECT_EQ(extract(), expected);
+    EXPECT_EQ(fs::hard_link_count(target / "c"), 2U);
+}
+
+TEST_F(SolidArchive, PatternsFindFoldersWithTheirModes)
+{
+    open({item(L"closed", 0040700, ""), item(L"closed/empty", 0040750, ""), item(L"closed/file", 0100600, "x"),
+          item(L"other", 0100600, "y")});
+    EXPECT_EQ(extract(L"closed*"), (Files{{"closed/", ""}, {"closed/empty/", ""}, {"closed/file", "x"}}));
+    EXPECT_EQ(fs::status(target / "closed").permissions(), fs::perms(0700));
+    EXPECT_EQ(fs::status(target / "closed/empty").permissions(), fs::perms(0750));
+}
+
+// What lies in front of an entry is decoded for it each time.
+TEST_F(SolidArchive, IsConvertedInOnePass)
+{
+    open({item(L"a", 0100644, "first"), item(L"b", 0100644, "", ZU_LINK_HARD, L"a"), item(L"c/d", 0100644, "second"),
+          item(L"e", 0100644, compressible(5000)), item(L"f", 0100644, "gone")});
+    replace(L"a", "other");
+    edited->modifyItemFlags(context, find(L"f"), ZuItemFlag::deleted, 0, false);
+    ZuStat stat(nullptr, 0);
+    stat.setModifyDate(ZuDate(2001, 2, 3, 4, 5, 6));
+    edited->modifyItem(context, find(L"e"), &stat, nullptr, nullptr, nullptr);
+    edited->setArchiveFlags(edited->getArchiveFlags() | ZuArchiveFlag::threaded);
+    ASSERT_TRUE(
+        edited->saveCopy(context, wide(archive).c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_FULL_NAME));
+    EXPECT_EQ(solid->singleReads, 0U);
+    EXPECT_EQ(readAll(newContext()),
+              (Files{{"a", "other"}, {"b", "first"}, {"c/d", "second"}, {"e", compressible(5000)}}));
+
+    // Damaged data never become a good entry.
+    open({item(L"a", 0100644, "first"), item(L"b", 0100644, "damaged")});
+    edited->saveCopy(context, wide(archive).c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
+    EXPECT_EQ(readAll(newContext()), (Files{{"a", "first"}}));
+}
