@@ -2,6 +2,7 @@
 #include "archive/writer/create_archive_file.h"
 #include "foundation/streams/filtered_stream.h"
 #include "foundation/streams/sub_stream.h"
+#include "helpers/small_files_only.h"
 #include "helpers/stream_helpers.h"
 #include "zip/zip_fixture.h"
 
@@ -130,6 +131,24 @@ TEST_F(CompoundArchive, IsWrittenAndReadThroughItsWrapper)
     EXPECT_FALSE(zuOpenArchiveFile(session, context, wide(archive).c_str(), zipInWrapper, nullptr));
     EXPECT_EQ(statusOf([&] { zuOpenDelayFile(session, context, wide(archive).c_str(), zipInWrapper, nullptr); }),
               ZuStatus::fileNotFound);
+}
+
+TEST_F(CompoundArchive, NeitherHoldsItselfNorLeavesACutFile)
+{
+    writeFile(folder / "file", incompressible(200'000));
+    auto const writeFolder = [&] {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer =
+            zuCreateArchiveFile(session, context, wide(archive).c_str(), zipInWrapper, nullptr, nullptr);
+        writer->addFile(context, wide(folder.path()).c_str(), nullptr, L"in", itemOptions(), nullptr,
+                        ZuAddFlag::recurse);
+        return writer->saveFile(context, 0)->itemCount(ZuItemFlag::file, true);
+    };
+    EXPECT_EQ(writeFolder(), 1U);
+    std::filesystem::remove(archive);
+    SmallFilesOnly const limit(100'000);
+    EXPECT_THROW(writeFolder(), ZuException);
+    EXPECT_FALSE(std::filesystem::exists(archive));
 }
 
 // What went down a pipe can't be opened again.

@@ -1,4 +1,5 @@
 #include "archive/cancelling_listener.h"
+#include "archive/hostile_zip.h"
 #include "zip/zip_fixture.h"
 
 #include <Brimcore/archive/filter_listener.h>
@@ -262,6 +263,27 @@ TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
         EXPECT_NE(statusOf([&] { save(edited, context); }), 0u);
         EXPECT_EQ(readFile(archive), damaged);
         EXPECT_EQ(filesBeside(), (std::vector<std::string>{"new", "test.zip"}));
+    }
+
+    // Entries that no tree can show.
+    std::vector<ZipEntry> doubles{{"x", "1"}, {"x", "2"}};
+    for (int i = 1; i < 1000; ++i)
+        doubles.insert(doubles.begin(), {"x(" + std::to_string(i) + ")", "0"});
+    std::string deep;
+    for (int i = 0; i < 2048; ++i)
+        deep += "a/";
+    for (std::vector<ZipEntry> const& entries : {doubles, {{deep + "b", "1"}}}) {
+        makeZip(archive, entries);
+        std::string const before = readFile(archive);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<Reports> const reports = makeObject<Reports>();
+        context->addProgressListener(reports);
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        EXPECT_EQ(std::ranges::count(reports->failures, std::pair(ZU_PROGRESS_NAME_CHANGED, ZuStatus::invalidTarget)),
+                  1);
+        addFile(edited, context, "new", adding());
+        EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::invalidTarget);
+        EXPECT_EQ(readFile(archive), before);
     }
 
     // Read front to back, it isn't known what it holds.

@@ -14,6 +14,7 @@
 #include <sys/stat.h>
 
 #include <functional>
+#include <thread>
 
 namespace {
 
@@ -386,6 +387,61 @@ TEST_F(Extraction, SpecialEntriesNeedTheRightOptions)
     }
 }
 
+TEST_F(Extraction, NodesThatCannotBeMadeLeaveTheOldFile)
+{
+    makeZip(archive, {{"device", "", 0020666, std::string("\1\0\0\0\3\0\0\0", 8)}, {"link", "elsewhere", 0120777}});
+    fs::create_directory(target);
+    for (char const* const name : {"device", "link"})
+        writeFile(target / name, "old");
+    for (fs::path const& path : {folder.path(), target})
+        ::chmod(path.c_str(), 0777);
+    ::chmod(archive.c_str(), 0644);
+    {
+        WithoutRoot const user;
+        extract(extracting(ZU_OVERWRITE_ALWAYS, 3 | ZuItemOption::restoreOwner));
+    }
+    EXPECT_EQ(log->failures.size(), 1U);
+    EXPECT_EQ(readFile(target / "device"), "old");
+    EXPECT_EQ(fs::read_symlink(target / "link"), "elsewhere");
+    EXPECT_EQ(std::distance(fs::directory_iterator(target), {}), 2);
+}
+
+// A pipe has nobody at its other end unless somebody comes, least of all when the archive brought it.
+TEST_F(Extraction, WritesIntoPipesOnlyWhereSomebodyReads)
+{
+    constexpr unsigned short intoNodes = 3 | ZuItemOption::specialFiles;
+    makeZip(archive, {{"a/p", "", 0010666}, {"b/p", "data"}});
+    extract(extracting(ZU_OVERWRITE_ALWAYS, intoNodes), ZuExtractFileFlag::recurse);
+    EXPECT_EQ(readFile(target / "p"), "data");
+
+    fs::remove(target / "p");
+    ASSERT_EQ(::mkfifo((target / "p").c_str(), 0600), 0);
+    makeZip(archive, {{"p", "data"}});
+    EXPECT_EQ(extract(extracting(ZU_OVERWRITE_ALWAYS, intoNodes)), 0U);
+    EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"p", ZuStatus::openFailed}}));
+    std::string received;
+    std::thread reader([&] { received = readFile(target / "p"); });
+    EXPECT_EQ(extract(extracting(ZU_OVERWRITE_ALWAYS, intoNodes)), 1U);
+    reader.join();
+    EXPECT_EQ(received, "data");
+}
+
+// The mask is for permissions, and a folder's entry may hold anything.
+TEST_F(Extraction, ItemsStayWhatTheyAre)
+{
+    makeZip(archive, {{"folder/", "content", 0040755}, {"link", "folder", 0120777}});
+    ZuPtr<ZuItemOptions> const options = extracting();
+    options->setAttributeMask(0777U << 16);
+    for (bool const frontToBack : {false, true}) {
+        fs::remove_all(target);
+        extract(options, wholeTree, frontToBack);
+        EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{}));
+        EXPECT_TRUE(fs::is_directory(target / "folder"));
+        // Only the directory at the end tells what is a link.
+        EXPECT_EQ(fs::is_symlink(target / "link"), !frontToBack);
+    }
+}
+
 TEST_F(Extraction, HardLinksLeadToTheFileOfTheSameExtraction)
 {
     makeZip(archive, {{"d/first", "content"},
@@ -634,6 +690,43 @@ TEST_F(Extraction, LineEndsBecomeThoseOfTheReader)
         EXPECT_EQ(readFile(target / "text"), "one\r\ntwo\r\nthree");
         EXPECT_EQ(readFile(target / "binary"), binary);
     }
+}
+
+// One answer is enough, also while data pass by that can only be read once.
+TEST_F(Extraction, CancelsFrontToBackAtTheFirstAnswer)
+{
+    struct CancelsData : CancellingListener {
+        CancelsData() : CancellingListener(~0U) {}
+        int openSets = 0;
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            openSets += kind == ZU_PROGRESS_EXTRACT_SET;
+            return 0;
+        }
+        unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                              unsigned long long, unsigned long long) override
+        {
+            return kind == ZU_PROGRESS_EXTRACT_DATA ? ZuStatus::cancelled : 0;
+        }
+        unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                 unsigned int) override
+        {
+            openSets -= kind == ZU_PROGRESS_EXTRACT_SET;
+            return 0;
+        }
+    };
+    ZuPtr<ZuArchiveContext> const writing = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(writing);
+    add(writing, writer, L"large", compressible(600'000), itemOptions());
+    add(writing, writer, L"later", "x", itemOptions());
+    writer->saveFile(writing, 0);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<CancelsData> const listener = makeObject<CancelsData>();
+    context->addProgressListener(listener);
+    EXPECT_EQ(statusOf([&] { extract(extracting(), wholeTree, true, context); }), ZuStatus::cancelled);
+    EXPECT_TRUE(fs::is_empty(target));
+    EXPECT_EQ(listener->openSets, 0);
 }
 
 // Wherever the user stops it: a file is there whole, or as it was.

@@ -258,7 +258,8 @@ ZuArchiveItem* DelayArchive::changeKind(ZuArchiveItem* item, ZuStat& stat)
     // Old data are given up for it: a save that can't read the file must not go on without both.
     file->setFlags(ZuItemFlag::file | (isInOldArchive(item) ? +ZuItemFlag::modified : 0), 0);
     parent->removeFolder(interfaceOf<ZuArchiveFolderItem>(item));
-    return parent->insertItem(file, 0);
+    // A deleted file may still have the name.
+    return parent->insertItem(file, ZuAddItem::replace);
 }
 
 // Makes of the item what the record says of its kind and name. Null when it can't have that name.
