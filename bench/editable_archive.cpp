@@ -9,6 +9,11 @@ void makeSamples()
     run("zip -q0 large.zip noise small && rm noise");
     run("python3 -c 'import zipfile\nz = zipfile.ZipFile(\"many.zip\", \"w\")\n"
         "for i in range(200000): z.writestr(\"f/%d\" % i, b\"x\" * 100)'");
+    // One of them is a hard link to another.
+    run("python3 -c 'import struct, zipfile\nz = zipfile.ZipFile(\"linked.zip\", \"w\")\n"
+        "for i in range(200000): z.writestr(\"f/%d\" % i, b\"x\" * 100)\n"
+        "i = zipfile.ZipInfo(\"link\")\ni.create_system = 3\ni.external_attr = 0o100644 << 16 | 0x800\n"
+        "i.extra = struct.pack(\"<HHIIHH\", 13, 15, 0, 0, 0, 0) + b\"f/7\"\nz.writestr(i, b\"\")'");
     for (char const* const folder : {"texts", "documents"})
         std::filesystem::create_directory(folder);
     for (unsigned int i = 0; i < 200; ++i)
@@ -41,6 +46,38 @@ void save(wchar_t const* folder, unsigned int flags = 0)
     archive->addFile(toolkit.context, folder, nullptr, nullptr, nullptr, nullptr, ZuAddFlag::recurse);
     archive->save(toolkit.context, L"out.zip", nullptr, nullptr, nullptr, ZU_SORT_NONE);
 }
+
+// What is done before a save, which must not grow with the square of the files.
+template <class Edit>
+void edit(wchar_t const* archive, unsigned int count, ZU_OVERWRITE rule, Edit const& step)
+{
+    Toolkit const toolkit;
+    ZuPtr<ZuItemOptions> const options = zuCreateItemOptions(ZU_ARCHIVE_ZIP);
+    options->setOverwrite(rule);
+    ZuPtr<ZuDelayArchive> const edited =
+        zuOpenDelayFile(toolkit.session, toolkit.context, archive, ZU_ARCHIVE_ZIP, nullptr);
+    for (unsigned int i = 0; i < count; ++i)
+        step(*edited, options, L"f/" + std::to_wstring(i));
+}
+
+void add(ZuDelayArchive& archive, ZuItemOptions* options, std::wstring const& name)
+{
+    archive.addFile(nullptr, L"small", nullptr, name.c_str(), options, nullptr, 0);
+}
+
+void addUnderOneName(ZuDelayArchive& archive, ZuItemOptions* options, std::wstring const&)
+{
+    archive.addFile(nullptr, L"small", nullptr, L"small", options, nullptr, 0);
+}
+
+void rename(ZuDelayArchive& archive, ZuItemOptions*, std::wstring const& name)
+{
+    archive.renameItem(nullptr, archive.findItem(name.c_str(), ZuItemFlag::file), nullptr, (name + L"new").c_str());
+}
+
+MEASURE(add8000OfOneName, edit(nullptr, 8'000, ZU_OVERWRITE_ASK_6, addUnderOneName));
+MEASURE(replaceAllOf200000, edit(L"many.zip", 200'000, ZU_OVERWRITE_ALWAYS, add));
+MEASURE(renameAllOf200000, edit(L"linked.zip", 200'000, ZU_OVERWRITE_ALWAYS, rename));
 
 MEASURE(replaceIn1GB, replaceSmall(L"large.zip"));
 MEASURE(replaceIn1GB_byWayOfMemory, replaceSmall(L"large.zip", L"/dev/shm"));
