@@ -264,6 +264,8 @@ TEST_F(AddingFiles, ReadsWhatTellsNoSize)
     std::thread sender([&] { writeFile(source / "pipe", content); });
     EXPECT_TRUE(adding(source / "pipe", L"from the pipe"));
     sender.join();
+    // Nobody writes any more.
+    EXPECT_FALSE(adding(source / "pipe", L"nothing"));
     writer->saveFile(context, 0);
     EXPECT_EQ(difference(readAll(newContext()), {{"version", readFile("/proc/version")}, {"from the pipe", content}}),
               "");

@@ -12,6 +12,7 @@
 #include <Brimcore/archive/options/item_filter.h>
 
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 #include <functional>
 #include <thread>
@@ -424,6 +425,13 @@ TEST_F(Extraction, WritesIntoPipesOnlyWhereSomebodyReads)
     EXPECT_EQ(extract(extracting(ZU_OVERWRITE_ALWAYS, intoNodes)), 1U);
     reader.join();
     EXPECT_EQ(received, "data");
+
+    // Some containers let nobody make a device, or open it.
+    fs::remove(target / "p");
+    if (::mknod((target / "p").c_str(), S_IFCHR | 0600, makedev(1, 3)) == 0 && std::ofstream(target / "p")) {
+        EXPECT_EQ(extract(extracting(ZU_OVERWRITE_ALWAYS, intoNodes)), 1U);
+        EXPECT_TRUE(fs::is_character_file(target / "p"));
+    }
 }
 
 // The mask is for permissions, and a folder's entry may hold anything.
