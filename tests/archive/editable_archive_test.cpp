@@ -439,6 +439,22 @@ TEST_F(EditableArchive, KeepsTheDataOfHardLinks)
         save(edited, context);
         EXPECT_EQ(readAll(newContext()), expected) << edit;
     }
+
+    // A link that goes to another archive without its file.
+    std::filesystem::path const from = std::exchange(archive, folder / "other.zip");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const source = zuOpenDelayFile(session, context, wide(from).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    for (wchar_t const* const name : {L"out/a", L"out/b"}) {
+        for (ZuPtr<ZuDataLink> const& link : {source->createLocalLink(source->findItem(name, ZuItemFlag::any)),
+                                              source->createRemoteLink(source->findItem(name, ZuItemFlag::any))}) {
+            ZuPtr<ZuDelayArchive> const other = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+            ZuStat stat;
+            source->findItem(name, ZuItemFlag::any)->getStat(stat, 0, nullptr);
+            other->addLink(context, stat, link, nullptr, adding(), 0);
+            other->save(context, wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+            EXPECT_EQ(readAll(newContext()), (Files{{name == std::wstring(L"out/a") ? "a" : "b", "shared"}}));
+        }
+    }
 }
 
 TEST_F(EditableArchive, FailedCopyLeavesTheFileThatStoodThere)
