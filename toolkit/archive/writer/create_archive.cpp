@@ -190,8 +190,10 @@ ZuArchiveItem* CreateArchive::copyHardLink(ZuArchiveContext* context, ZuExtractA
     std::unique_lock lock(linkMutex_);
     auto const copied = copiedFiles_.find(file);
     bool const isThere = copied != copiedFiles_.end();
-    if (isThere)
+    if (isThere) {
+        own.setLinkCount(2);
         own.setLinkName(copied->second.path);
+    }
     lock.unlock();
     if (isThere)
         return copyItem(context, source, link, folder, &own, options);
