@@ -38,8 +38,8 @@ public:
     ZuArchiveItem* addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, wchar_t const* path,
                              ZuStream* data, ZuItemOptions* options, unsigned int addFlags) override;
     ZuArchiveItem* addFolder(ZuArchiveContext*, ZuStat&, ZuArchiveFolder*, ZuItemOptions*) override { return nullptr; }
-    ZuArchiveItem* addExistingItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
-                                   ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
+    ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                            ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
 
     // layers.cpp
     unsigned int abort(ZuArchiveContext* context) override;
