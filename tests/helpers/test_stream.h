@@ -15,6 +15,8 @@ public:
     std::size_t position = 0;
     // What doesn't fit is left out without an error, as full devices do.
     std::size_t room = std::string::npos;
+    // What a read delivers at most, as pipes do.
+    unsigned int atOnce = ~0U;
     // Thrown by the next read or write, and by all after it.
     unsigned int failure = 0;
     unsigned int state = ZuStreamState::readable | ZuStreamState::writable | ZuStreamState::canRewind |
@@ -25,7 +27,7 @@ public:
     unsigned int read(void* buffer, unsigned int size) override
     {
         failIfAsked();
-        std::size_t const count = data.copy(static_cast<char*>(buffer), size, position);
+        std::size_t const count = data.copy(static_cast<char*>(buffer), std::min(size, atOnce), position);
         position += count;
         return count;
     }

@@ -9,13 +9,9 @@ public:
     explicit PipeStream(std::string content) : TestStream(std::move(content))
     {
         state = ZuStreamState::readable | ZuStreamState::writable;
+        atOnce = 1000;
     }
 
-    unsigned int read(void* buffer, unsigned int size) override
-    {
-        // As pipes do, it hands out what is there.
-        return TestStream::read(buffer, std::min(size, 1000U));
-    }
     unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int) override
     {
         if (offset != 0 || origin != ZU_SEEK_CURRENT)

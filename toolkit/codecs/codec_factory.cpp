@@ -1,6 +1,10 @@
+#include "codecs/bzip2/bzip2_compress_stream.h"
+#include "codecs/bzip2/bzip2_extract_stream.h"
 #include "codecs/compress_stream.h"
 #include "codecs/deflate/deflate_compress_stream.h"
 #include "codecs/inflate/deflate_extract_stream.h"
+#include "codecs/kvd_streams/kvd_compress_stream.h"
+#include "codecs/lzma/lzma_streams.h"
 
 #include <algorithm>
 
@@ -22,10 +26,12 @@ struct Codec {
 // Asks for the streams that are built on the codecs' records.
 constexpr unsigned short onRecords = 0x2;
 
+constexpr unsigned long long unknownSize = ~0ULL;
+
 ZuPtr<ZuCompressStream> createDeflate(Wanted const& wanted)
 {
     if (wanted.options & onRecords)
-        throw ZuException(ZuStatus::invalidArgument);
+        return KVDCompressStream::create(wanted.stream, wanted.method, wanted.level, 0, 0);
     return DeflateCompressStream::create(wanted.stream, wanted.method, wanted.level);
 }
 
@@ -38,9 +44,15 @@ constexpr Codec codecs[] = {
     {true, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, true); }},
     {true, ZU_METHOD_DEFLATE, createDeflate},
     {true, ZU_METHOD_DEFLATE64, createDeflate},
+    {true, ZU_METHOD_BZIP2,
+     [](auto& wanted) { return BZip2CompressStream::create(wanted.stream, wanted.level, wanted.bufferSize); }},
+    {true, ZU_METHOD_LZMA,
+     [](auto& wanted) { return LZMACompressStream::create(wanted.stream, wanted.level, wanted.options); }},
     {false, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, false); }},
     {false, ZU_METHOD_DEFLATE, createInflate},
     {false, ZU_METHOD_DEFLATE64, createInflate},
+    {false, ZU_METHOD_BZIP2, [](auto& wanted) { return BZip2ExtractStream::create(wanted.stream, wanted.bufferSize); }},
+    {false, ZU_METHOD_LZMA, [](auto& wanted) { return LZMAExtractStream::create(wanted.stream, unknownSize); }},
 };
 
 } // namespace

@@ -28,6 +28,27 @@ void CompressStream::requireOpen() const
         throw ZuException(ZuStatus::notOpen);
 }
 
+unsigned short CompressStream::usableLevel()
+{
+    ZuCompressMethod method;
+    method.setMethod(getCompressMethodID(), level_, options_);
+    return method.getLevel();
+}
+
+void CompressStream::giveBack(unsigned int unused)
+{
+    if (unused != 0 && (stream_->getStat(nullptr) & canSeek))
+        stream_->seek(-static_cast<long long>(unused), ZU_SEEK_CURRENT);
+}
+
+void CompressStream::closeQuietly() noexcept
+{
+    try {
+        close();
+    } catch (...) {
+    }
+}
+
 unsigned int CompressStream::read(void* buffer, unsigned int size)
 {
     requireOpen();

@@ -48,6 +48,12 @@ protected:
     virtual void algorithmEnd() { running_ = inputDone_ = false; }
 
     void requireOpen() const;
+    // The level that was asked for, brought into the range of the method.
+    unsigned short usableLevel();
+    // Decoders read too far: an inner stream that can seek takes back what lies behind the compressed data.
+    void giveBack(unsigned int unused);
+    // For the destructors of compressors. Whoever wants to know of failures calls close.
+    void closeQuietly() noexcept;
 
     // The callbacks for codecs that take their input from the inner stream, or give their output to it; the parameter
     // is the CompressStream. No exception may pass through a codec: the first failure is kept, nothing is read or

@@ -13,8 +13,10 @@ constexpr struct {
 } codecs[] = {
     {ZU_METHOD_DEFLATE, zuGetDeflateBufferSize},
     {ZU_METHOD_DEFLATE64, zuGetDeflateBufferSize},
+    {ZU_METHOD_BZIP2, zuGetBzip2BufferSize},
     {decompressor + ZU_METHOD_DEFLATE, zuGetInflateBufferSize},
     {decompressor + ZU_METHOD_DEFLATE64, zuGetInflateBufferSize},
+    {decompressor + ZU_METHOD_BZIP2, zuGetBunzip2BufferSize},
 };
 
 } // namespace

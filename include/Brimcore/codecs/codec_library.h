@@ -29,6 +29,14 @@ struct zu_stream {
     void* opaque;
 };
 
+// For the record of a stream codec: zero-filled memory of the process heap. Both ignore opaque.
+BRIMCORE_FUNCTION void* _ZuBrimcore_zalloc(void* opaque, std::uint32_t items, std::uint32_t size);
+BRIMCORE_FUNCTION void _ZuBrimcore_zfree(void* opaque, void* block);
+
+// The memory that some buffer codecs need besides their work area comes from the caller, too.
+typedef void* zu_allocate_func(std::uint32_t size, void* parameter);
+typedef void zu_release_func(void* block, void* parameter);
+
 // The size of the work area that a buffer codec needs, which has to be aligned as memory from malloc is. The id is
 // ZIP's method number for a compressor, and 0x8000 more for a decompressor.
 BRIMCORE_FUNCTION std::uint32_t zuGetBufferSize(std::int32_t id);
@@ -76,3 +84,34 @@ BRIMCORE_FUNCTION std::int32_t zuinflate_unused(void* workArea, std::uint8_t con
 BRIMCORE_FUNCTION std::int32_t zuInflateStreamInit(zu_stream* stream, std::uint8_t isDeflate);
 BRIMCORE_FUNCTION std::int32_t zuInflateStream(zu_stream* stream, std::int32_t flush);
 BRIMCORE_FUNCTION std::int32_t zuInflateStreamEnd(zu_stream* stream);
+
+// bzip2. Blocks are of 1 to 9 times 100,000 bytes. Below 0 all answers are failures.
+BRIMCORE_FUNCTION std::uint32_t zuGetBzip2BufferSize();
+BRIMCORE_FUNCTION std::int32_t zuBzip2(zu_read_func* read, zu_write_func* write, void* workArea, void* parameter,
+                                       std::int32_t blockSize, zu_allocate_func* allocate, zu_release_func* release,
+                                       void* allocatorParameter);
+// The same for callers who push their data. The flush ends them, and frees what the reset took.
+BRIMCORE_FUNCTION std::int32_t zuBzip2_reset(zu_write_func* write, void* workArea, void* parameter,
+                                             std::int32_t blockSize, zu_allocate_func* allocate,
+                                             zu_release_func* release, void* allocatorParameter);
+BRIMCORE_FUNCTION std::int32_t zuBzip2_write(void* workArea, void const* data, std::uint32_t size);
+BRIMCORE_FUNCTION std::int32_t zuBzip2_flush(void* workArea);
+// Extracts the first bzip2 stream of the input: 0 when it is whole, 3 when it is damaged or cut short.
+BRIMCORE_FUNCTION std::uint32_t zuGetBunzip2BufferSize();
+BRIMCORE_FUNCTION std::int32_t zuBunzip2(zu_read_func* read, zu_write_func* write, void* workArea, void* parameter,
+                                         zu_allocate_func* allocate, zu_release_func* release,
+                                         void* allocatorParameter);
+// Parts of the above: decoding with what zuBunzip2 has set up, which answers 4 at the end of the stream, and handing
+// the output buffer to the write callback, which answers the buffer's size.
+BRIMCORE_FUNCTION std::int32_t bzip2_decompress(void* workArea);
+BRIMCORE_FUNCTION std::uint32_t bzip2_flush(void* workArea);
+
+// LZMA behind the head that ZIP gives it. Level 1 compresses better, 0 faster; with option 1 no mark ends the data. 0
+// is success, 2 refused settings, 3 any other failure, 8 a lack of memory.
+BRIMCORE_FUNCTION std::int32_t zuLZMA(zu_read_func* read, zu_write_func* write, void* readParameter,
+                                      void* writeParameter, std::uint32_t level, std::uint32_t option,
+                                      std::uint32_t dictionarySize);
+// Only data with a mark at their end can do without the size, which is all ones then. Answers 7 when the head is
+// missing or wrong.
+BRIMCORE_FUNCTION std::int32_t zuLZMAExtract(zu_read_func* read, zu_write_func* write, void* readParameter,
+                                             void* writeParameter, std::uint64_t size);

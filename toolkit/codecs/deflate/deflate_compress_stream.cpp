@@ -2,8 +2,6 @@
 
 #include <Brimcore/codecs/codec_library.h>
 
-#include <algorithm>
-
 ZuPtr<ZuCompressStream> DeflateCompressStream::create(ZuStream* stream, ZU_COMPRESS_METHOD method, unsigned short level)
 {
     if (!stream || (method != ZU_METHOD_DEFLATE && method != ZU_METHOD_DEFLATE64))
@@ -13,23 +11,13 @@ ZuPtr<ZuCompressStream> DeflateCompressStream::create(ZuStream* stream, ZU_COMPR
     return result;
 }
 
-DeflateCompressStream::~DeflateCompressStream()
-{
-    try {
-        close();
-    } catch (...) {
-        // Whoever wants to know calls close.
-    }
-}
-
 void DeflateCompressStream::algorithmStart()
 {
     std::uint32_t const size = zuGetBufferSize(method_);
     if (workArea_.size() != size)
         workArea_.allocate(size);
-    std::uint32_t const level = level_ == 0 ? 5 : std::min<std::uint32_t>(level_, 9);
     CompressStream* const parameter = this;
-    if (zudeflate_reset(writeCompressed, workArea_, parameter, level, method_ == ZU_METHOD_DEFLATE) != 0)
+    if (zudeflate_reset(writeCompressed, workArea_, parameter, usableLevel(), method_ == ZU_METHOD_DEFLATE) != 0)
         throw ZuException(ZuStatus::codecNotStarted);
     CompressStream::algorithmStart();
 }

@@ -18,7 +18,7 @@ public:
     ZU_COMPRESS_METHOD getCompressMethodID() override { return method_; }
 
 private:
-    ~DeflateCompressStream() override;
+    ~DeflateCompressStream() override { closeQuietly(); }
 
     void algorithmStart() override;
 

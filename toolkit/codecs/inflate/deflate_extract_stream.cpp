@@ -40,45 +40,28 @@ unsigned int DeflateExtractStream::read(void* buffer, unsigned int size)
 
 void DeflateExtractStream::giveBackUnused()
 {
-    if (gaveBack_)
-        return;
-    std::int32_t const unused = zuinflate_unused(workArea_, nullptr);
-    if (unused == 0 || !(stream_->getStat(nullptr) & ZuStreamState::canSeek))
-        return;
-    stream_->seek(-unused, ZU_SEEK_CURRENT);
-    gaveBack_ = true;
+    std::int32_t const unused = gaveBack_ ? 0 : zuinflate_unused(workArea_, nullptr);
+    giveBack(unused);
+    gaveBack_ |= unused != 0;
 }
 
 void DeflateExtractStream::copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
                                   unsigned long long* bytesWritten)
 {
     if (usesRead_)
-        return CompressStream::copyTo(target, size, bytesRead, bytesWritten);
-    requireOpen();
-    target_ = target;
-    CompressStream* const parameter = this;
-    std::int32_t const result = zuinflate(readCompressed, writeExtracted, workArea_, parameter, isDeflate());
-    throwKeptFailure();
-    if (result != 0)
-        throw ZuException(result == 7 ? ZuStatus::truncatedData : ZuStatus::damagedData);
-    if (bytesRead)
-        *bytesRead = compressBytes_;
-    if (bytesWritten)
-        *bytesWritten = normalBytes_;
+        zuStreamCopyTo(this, target, size, bytesRead, bytesWritten);
+    else
+        WholeExtractStream::copyTo(target, size, bytesRead, bytesWritten);
 }
 
-std::uint32_t DeflateExtractStream::writeExtracted(void const* data, std::uint32_t size, void* compressStream)
+unsigned int DeflateExtractStream::extractAll()
 {
-    auto& self = *static_cast<DeflateExtractStream*>(static_cast<CompressStream*>(compressStream));
-    self.keepFailure([&] {
-        if (self.target_ && self.target_->write(data, size) < size)
-            throw ZuException(ZuStatus::shortWrite);
-        self.normalBytes_ += size;
-    });
-    return size;
+    CompressStream* const parameter = this;
+    std::int32_t const result = zuinflate(readCompressed, writeExtracted, workArea_, parameter, isDeflate());
+    return result == 0 ? 0 : result == 7 ? ZuStatus::truncatedData : ZuStatus::damagedData;
 }
 
 unsigned int DeflateExtractStream::getStat(ZuStat* stat)
 {
-    return CompressStream::getStat(stat) | ZuStreamState::readable | ZuStreamState::readAccess;
+    return WholeExtractStream::getStat(stat) | ZuStreamState::readable;
 }

@@ -2,18 +2,15 @@
 
 #pragma once
 
-#include "codecs/compress_stream.h"
+#include "codecs/whole_extract_stream.h"
 
-class DeflateExtractStream final : public CompressStream {
+class DeflateExtractStream final : public WholeExtractStream {
 public:
     // copyTo normally extracts everything at once, whatever size it is given. With usesRead it goes through read and
     // keeps to the size; so it does once read was called.
     static ZuPtr<ZuCompressStream> create(ZuStream* stream, ZU_COMPRESS_METHOD method, bool usesRead);
 
-    DeflateExtractStream(ZU_COMPRESS_METHOD method, bool usesRead)
-        : CompressStream(false), method_(method), usesRead_(usesRead)
-    {
-    }
+    DeflateExtractStream(ZU_COMPRESS_METHOD method, bool usesRead) : method_(method), usesRead_(usesRead) {}
 
     // At the end of the data, an inner stream that can seek stands right behind them.
     unsigned int read(void* buffer, unsigned int size) override;
@@ -24,14 +21,13 @@ public:
 
 private:
     void algorithmStart() override;
+    unsigned int extractAll() override;
 
     bool isDeflate() const { return method_ == ZU_METHOD_DEFLATE; }
     void giveBackUnused();
-    static std::uint32_t writeExtracted(void const* data, std::uint32_t size, void* compressStream);
 
     ZU_COMPRESS_METHOD const method_;
     bool usesRead_;
     bool gaveBack_ = false;
     ZuBuffer workArea_;
-    ZuStream* target_ = nullptr;
 };

@@ -1,3 +1,4 @@
+#include "codecs/decoder_buffer.h"
 #include "codecs/inflate/inflate_decoder.h"
 
 #include <Brimcore/codecs/codec_library.h>
@@ -39,7 +40,7 @@ private:
     bool sawInput_ = false;
     bool inputEnded_ = false;
     InflateDecoder decoder_;
-    std::uint8_t buffer_[32 * 1024];
+    std::uint8_t buffer_[decoderBufferSize];
 };
 
 bool BufferInflate::refill()

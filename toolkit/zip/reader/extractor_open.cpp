@@ -1,3 +1,4 @@
+#include "codecs/decoder_buffer.h"
 #include "foundation/streams/buffer_window_stream.h"
 #include "foundation/streams/buffered_stream.h"
 #include "zip/reader/zip_extract_archive.h"
@@ -5,7 +6,7 @@
 
 namespace {
 
-constexpr unsigned int sequentialWindow = 4096;
+constexpr unsigned int sequentialBuffer = 4096;
 
 // After other failures the entries read so far can still be used.
 bool endsTheLoading(unsigned int status)
@@ -92,7 +93,7 @@ bool ZipExtractArchive::initializeStream(ZuStream* stream)
     archiveStream_ = stream;
     // The end of an entry of unknown length is only seen when it has been read.
     if (archiveFlags_ & ZuArchiveFlag::sequential)
-        archiveStream_ = BufferWindowStream::create(BufferedStream::create(stream, sequentialWindow), sequentialWindow);
+        archiveStream_ = BufferWindowStream::create(BufferedStream::create(stream, sequentialBuffer), decoderBufferSize);
     return true;
 }
 

@@ -1,0 +1,132 @@
+#include "codecs/compressed.h"
+#include "helpers/stream_helpers.h"
+
+#include <Brimcore/codecs/codec_library.h>
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <vector>
+
+namespace {
+
+std::string bzip2(std::string const& text, unsigned short level = 0)
+{
+    ZuPtr<TestStream> const file = new TestStream;
+    ZuPtr<ZuCompressStream> const stream =
+        zuCreateCompressStreamEx(anySession, file, true, ZU_METHOD_BZIP2, level, 0, 0);
+    if (!text.empty())
+        stream->write(text.data(), text.size());
+    stream->close();
+    return file->data;
+}
+
+std::string blockSizeOf(unsigned short level)
+{
+    return bzip2("", level).substr(0, 4);
+}
+
+TEST(BZip2, TakesItsLevelAsBlockSize)
+{
+    EXPECT_EQ(blockSizeOf(1), "BZh1");
+    for (unsigned short const level : {0, 9, 10, 0xFFFF})
+        EXPECT_EQ(blockSizeOf(level), "BZh9") << level;
+}
+
+TEST(BZip2, ReadsStreamsBehindEachOtherAsOne)
+{
+    std::string const first = bzip2("one, "), second = bzip2("two"), third = bzip2("three");
+    struct {
+        char const* what;
+        std::string data, expected, rest;
+        unsigned int status = 0;
+    } const cases[] = {
+        {"two streams", first + second, "one, two", ""},
+        {"then nothing", first + bzip2("") + second, "one, two", ""},
+        {"padding behind them", first + second + std::string(600, 0), "one, two", std::string(600, 0)},
+        {"nearly the mark of another", first + "BZ", "one, ", "BZ"},
+        {"the third cut short", first + second + third.substr(0, 20), "", "", ZuStatus::truncatedData},
+        {"the second damaged", first + "BZh9 is no block", "", "", ZuStatus::damagedData},
+    };
+    for (auto const& [what, data, expected, rest, status] : cases) {
+        for (unsigned int const atOnce : {~0U, 1U}) {
+            SCOPED_TRACE(testing::Message() << what << ", " << atOnce << " at once");
+            ZuPtr<TestStream> const file = new TestStream(data);
+            file->atOnce = atOnce;
+            ZuPtr<ZuCompressStream> const stream =
+                zuCreateCompressStreamEx(anySession, file, false, ZU_METHOD_BZIP2, 0, 0, 1);
+            std::string text;
+            EXPECT_EQ(statusOf([&] { text = readText(stream, 100); }), status);
+            EXPECT_EQ(text, expected);
+            if (status == 0) {
+                EXPECT_EQ(readText(file, 1'000), rest);
+            }
+        }
+    }
+}
+
+// Both ends of the plain functions, with what they allocate.
+struct Transfer {
+    std::string input;
+    std::string output = {};
+    std::size_t position = 0;
+    int blocks = 0;
+
+    static std::uint32_t read(void* buffer, std::uint32_t size, void* parameter)
+    {
+        auto& self = *static_cast<Transfer*>(parameter);
+        std::size_t const count = self.input.copy(static_cast<char*>(buffer), size, self.position);
+        self.position += count;
+        return count;
+    }
+    static std::uint32_t write(void const* data, std::uint32_t size, void* parameter)
+    {
+        static_cast<Transfer*>(parameter)->output.append(static_cast<char const*>(data), size);
+        return size;
+    }
+    static void* allocate(std::uint32_t size, void* parameter)
+    {
+        ++static_cast<Transfer*>(parameter)->blocks;
+        return std::malloc(size);
+    }
+    static void release(void* block, void* parameter)
+    {
+        --static_cast<Transfer*>(parameter)->blocks;
+        std::free(block);
+    }
+};
+
+TEST(BZip2, WorksThroughCallbacks)
+{
+    std::vector<char> workArea(zuGetBufferSize(ZU_METHOD_BZIP2));
+    Transfer packing{.input = numberedText(300'000)};
+    EXPECT_EQ(zuBzip2(Transfer::read, Transfer::write, workArea.data(), &packing, 1, Transfer::allocate,
+                      Transfer::release, &packing),
+              0);
+    EXPECT_EQ(packing.blocks, 0);
+    EXPECT_TRUE(packing.output == bzip2(packing.input, 1));
+
+    struct {
+        char const* what;
+        std::string input;
+        std::int32_t expected;
+    } const cases[] = {
+        {"whole, and followed by another stream", packing.output + packing.output, 0},
+        {"cut short", packing.output.substr(0, packing.output.size() - 1), 3},
+        {"damaged", "BZh1 is no block", 3},
+        {"nothing", "", 3},
+    };
+    for (auto const& [what, input, expected] : cases) {
+        Transfer unpacking{.input = input};
+        EXPECT_EQ(zuBunzip2(Transfer::read, Transfer::write, workArea.data(), &unpacking, Transfer::allocate,
+                            Transfer::release, &unpacking),
+                  expected)
+            << what;
+        EXPECT_EQ(unpacking.blocks, 0) << what;
+        if (expected == 0) {
+            EXPECT_TRUE(unpacking.output == packing.input) << what;
+        }
+    }
+}
+
+} // namespace

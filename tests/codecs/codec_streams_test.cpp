@@ -1,0 +1,168 @@
+// What holds for the streams of all codecs.
+
+#include "codecs/compressed.h"
+#include "codecs/decoder_buffer.h"
+#include "codecs/kvd_streams/kvd_extract_stream.h"
+#include "foundation/streams/buffer_window_stream.h"
+#include "helpers/stream_helpers.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr unsigned short onRecords = 0x2;
+
+struct Codec {
+    char const* name;
+    ZU_COMPRESS_METHOD method;
+    unsigned short options;
+    // Of data that end too early, and of data that are no such data.
+    unsigned int cutStatus, damagedStatus;
+
+    ZuPtr<ZuCompressStream> compressor(ZuStream* target) const
+    {
+        return zuCreateCompressStreamEx(anySession, target, true, method, 0, options, 0);
+    }
+
+    ZuPtr<ZuCompressStream> extractor(ZuStream* source) const
+    {
+        if (options == onRecords)
+            return KVDExtractStream::create(source, method, 0);
+        return zuCreateCompressStreamEx(anySession, source, false, method, 0, options, 0);
+    }
+};
+
+constexpr Codec codecs[] = {
+    {"deflate", ZU_METHOD_DEFLATE, onRecords, ZuStatus::codecFailed, ZuStatus::codecFailed},
+    {"deflate64", ZU_METHOD_DEFLATE64, onRecords, ZuStatus::codecFailed, ZuStatus::codecFailed},
+    {"bzip2", ZU_METHOD_BZIP2, 0, ZuStatus::truncatedData, ZuStatus::codecFailed},
+};
+
+// Those that can't be read in pieces are no less careful with what they write.
+constexpr Codec compressors[] = {codecs[0], codecs[1], codecs[2], {"LZMA", ZU_METHOD_LZMA, 0, 0, 0}};
+
+std::string const text = numberedText(300'000);
+std::string const trailer = "what follows the compressed data";
+
+std::string compress(Codec const& codec)
+{
+    ZuPtr<TestStream> const file = new TestStream;
+    ZuPtr<ZuCompressStream> const stream = codec.compressor(file);
+    writeText(stream, text);
+    stream->close();
+    EXPECT_EQ(stream->getNormalBytes(), text.size());
+    EXPECT_EQ(stream->getCompressBytes(), file->data.size());
+    return file->data;
+}
+
+TEST(CodecStreams, StandBehindTheDataWhoeverDeliversThem)
+{
+    for (Codec const& codec : codecs) {
+        SCOPED_TRACE(codec.name);
+        std::string const data = compress(codec);
+        for (unsigned int const atOnce : {~0U, 5'000U, 1U}) {
+            ZuPtr<TestStream> const file = new TestStream("head " + data + trailer);
+            file->position = 5;
+            file->atOnce = atOnce;
+            ZuPtr<ZuCompressStream> const stream = codec.extractor(file);
+            EXPECT_EQ(stream->getCompressMethodID(), codec.method);
+            for (char const* const when : {"at first", "after going back"}) {
+                EXPECT_TRUE(readText(stream, text.size() + 1) == text) << when;
+                EXPECT_EQ(stream->getNormalBytes(), text.size()) << when;
+                EXPECT_EQ(stream->getCompressBytes(), data.size()) << when;
+                EXPECT_EQ(readText(file, 100), trailer) << when;
+                char byte;
+                EXPECT_EQ(stream->read(&byte, 1), 0u) << when;
+                EXPECT_EQ(stream->seek(0, ZU_SEEK_BEGIN), 0u);
+            }
+        }
+
+        ZuPtr<TestStream> const pipe = new TestStream(data + trailer);
+        pipe->state &= ~ZuStreamState::canSeek;
+        ZuPtr<ZuStream> const window = BufferWindowStream::create(pipe, decoderBufferSize);
+        EXPECT_TRUE(readText(codec.extractor(window), text.size() + 1) == text);
+        EXPECT_EQ(readText(window, 100), trailer) << "through a window";
+    }
+}
+
+TEST(CodecStreams, ReportDamageAsOftenAsAsked)
+{
+    for (Codec const& codec : codecs) {
+        SCOPED_TRACE(codec.name);
+        std::string const data = compress(codec);
+        ZuPtr<TestStream> const failing = new TestStream(data);
+        ZuPtr<ZuCompressStream> const overFailing = codec.extractor(failing);
+        failing->failure = ZuStatus::accessDenied;
+        struct {
+            char const* what;
+            ZuPtr<ZuCompressStream> stream;
+            unsigned int expected;
+        } const cases[] = {
+            {"cut", codec.extractor(new TestStream(data.substr(0, data.size() - 1))), codec.cutStatus},
+            {"damaged", codec.extractor(new TestStream(std::string(100, '\xFF'))), codec.damagedStatus},
+            {"unreadable", overFailing, ZuStatus::accessDenied},
+        };
+        for (auto const& [what, stream, expected] : cases) {
+            EXPECT_EQ(statusOf([&] { readText(stream, text.size() + 1); }), expected) << what;
+            EXPECT_EQ(statusOf([&] { readText(stream, 1); }), expected) << what << ", asked again";
+        }
+    }
+}
+
+TEST(CodecStreams, NeverEndInSuccessWithAGap)
+{
+    for (Codec const& codec : compressors) {
+        SCOPED_TRACE(codec.name);
+        std::size_t const size = compress(codec).size();
+        for (std::size_t const room : {std::size_t{0}, size / 2, size - 1}) {
+            ZuPtr<TestStream> const disk = new TestStream;
+            disk->room = room;
+            ZuPtr<ZuCompressStream> const stream = codec.compressor(disk);
+            EXPECT_EQ(statusOf([&] {
+                          writeText(stream, text);
+                          stream->close();
+                      }),
+                      ZuStatus::shortWrite)
+                << room;
+        }
+    }
+}
+
+TEST(CodecStreams, DoNotFinishDataWithAGap)
+{
+    for (Codec const& codec : codecs) {
+        SCOPED_TRACE(codec.name);
+        ZuPtr<TestStream> const disk = new TestStream;
+        ZuPtr<ZuCompressStream> const stream = codec.compressor(disk);
+        disk->failure = ZuStatus::writingFailed;
+        EXPECT_EQ(statusOf([&] {
+                      for (;;)
+                          writeText(stream, text);
+                  }),
+                  ZuStatus::writingFailed);
+        disk->failure = 0;
+        EXPECT_EQ(statusOf([&] { stream->close(); }), ZuStatus::writingFailed);
+        EXPECT_FALSE(stream->isOpen());
+        EXPECT_EQ(disk->data, "");
+    }
+}
+
+TEST(CodecStreams, TakeTheirDataInPieces)
+{
+    for (Codec const& codec : codecs) {
+        SCOPED_TRACE(codec.name);
+        ZuPtr<TestStream> const file = new TestStream;
+        ZuPtr<ZuCompressStream> stream = codec.compressor(file);
+        for (std::size_t at = 0, size = 0; at < text.size(); at += size, size = size * 2 + 1) {
+            writeText(stream, text.substr(at, size));
+            stream->flush();
+        }
+        EXPECT_EQ(statusOf([&] { stream->write(nullptr, 1); }), ZuStatus::invalidArgument);
+        // Who drops the stream gets whole data, too.
+        stream = nullptr;
+        file->position = 0;
+        EXPECT_TRUE(readText(codec.extractor(file), text.size() + 1) == text);
+    }
+}
+
+} // namespace

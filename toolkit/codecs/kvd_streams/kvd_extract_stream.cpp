@@ -1,0 +1,40 @@
+#include "codecs/kvd_streams/kvd_extract_stream.h"
+
+#include "codecs/record_step.h"
+
+namespace {
+
+constexpr std::int32_t moreFollows = 0, inputComplete = 2;
+
+} // namespace
+
+ZuPtr<ZuCompressStream> KVDExtractStream::create(ZuStream* stream, ZU_COMPRESS_METHOD method, unsigned int bufferSize)
+{
+    if (!stream || (method != ZU_METHOD_DEFLATE && method != ZU_METHOD_DEFLATE64))
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuPtr<KVDExtractStream> const result = makeObject<KVDExtractStream>(method, bufferSize);
+    result->reset(stream, noLevel, 0);
+    return result;
+}
+
+void KVDExtractStream::algorithmStart()
+{
+    if (zuInflateStreamInit(&record_, method_ == ZU_METHOD_DEFLATE) != 0)
+        throw ZuException(ZuStatus::codecNotStarted);
+    SteppedExtractStream::algorithmStart();
+}
+
+void KVDExtractStream::algorithmEnd()
+{
+    zuInflateStreamEnd(&record_);
+    SteppedExtractStream::algorithmEnd();
+}
+
+bool KVDExtractStream::extract(std::span<unsigned char const>& input, std::span<unsigned char>& output, bool isLast)
+{
+    std::int32_t const result = stepOnRecord(
+        record_, input, output, [&] { return zuInflateStream(&record_, isLast ? inputComplete : moreFollows); });
+    if (result < 0)
+        throw ZuException(ZuStatus::codecFailed);
+    return result == 1;
+}
