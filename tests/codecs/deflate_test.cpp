@@ -1,5 +1,8 @@
+#include "codecs/codec_callbacks.h"
 #include "codecs/deflate/huffman_codes.h"
 #include "codecs/inflated.h"
+#include "codecs/sample_data.h"
+#include "codecs/zip_file.h"
 
 #include <Brimcore/codecs/codec_library.h>
 
@@ -14,44 +17,6 @@
 #include <vector>
 
 namespace {
-
-std::string randomBytes(std::size_t size)
-{
-    std::mt19937 random(size);
-    std::string bytes(size, 0);
-    std::ranges::generate(bytes, [&] { return static_cast<char>(random()); });
-    return bytes;
-}
-
-std::string words(std::size_t size)
-{
-    constexpr char const* vocabulary[] = {"folder ", "file ",    "sync ", "archive ", "of ",
-                                          "the\n",   "changed ", "a ",    "it "};
-    std::mt19937 random(1);
-    std::string text;
-    while (text.size() < size)
-        text += vocabulary[random() % std::size(vocabulary)] + std::string(random() % 3 == 0, 'a' + random() % 26);
-    return text.substr(0, size);
-}
-
-std::string records(std::size_t size)
-{
-    std::mt19937 random(2);
-    std::string data;
-    for (std::uint32_t i = 0; data.size() < size; ++i) {
-        std::uint32_t const fields[] = {i, 0x7F000000 + i * 12, static_cast<std::uint32_t>(random() % 100), 0};
-        data.append(reinterpret_cast<char const*>(fields), sizeof(fields));
-    }
-    return data.substr(0, size);
-}
-
-std::string repeated(std::string const& piece, int times)
-{
-    std::string data;
-    while (times-- > 0)
-        data += piece;
-    return data;
-}
 
 struct Sample {
     char const* name;
@@ -119,14 +84,6 @@ std::string push(std::string const& input, int level, bool isDeflate, std::size_
     return pulled.output;
 }
 
-zu_stream recordWithAllocator()
-{
-    zu_stream stream = {};
-    stream.zalloc = [](void*, std::uint32_t items, std::uint32_t size) { return std::calloc(items, size); };
-    stream.zfree = [](void*, void* block) { std::free(block); };
-    return stream;
-}
-
 std::string step(std::string const& input, int level, bool isDeflate, std::size_t inputPiece, std::size_t outputPiece)
 {
     zu_stream stream = recordWithAllocator();
@@ -169,41 +126,9 @@ TEST(Deflate, IsReadByZlib)
 }
 
 // Only archivers read deflate64, so the data go into an archive.
-class ZipFile {
-public:
-    void add(std::string const& name, std::string const& data, std::string const& compressed)
-    {
-        std::uint32_t const crc = crc32(0, reinterpret_cast<Bytef const*>(data.data()), data.size());
-        std::string const facts = number(21, 2) + number(0, 2) + number(9, 2) + number(0x21'0000, 4) + number(crc, 4) +
-                                  number(compressed.size(), 4) + number(data.size(), 4) + number(name.size(), 2) +
-                                  number(0, 2);
-        directory_ += "PK\1\2" + number(21, 2) + facts + number(0, 10) + number(items_.size(), 4) + name;
-        items_ += "PK\3\4" + facts + name + compressed;
-        ++count_;
-    }
-
-    std::string whole() const
-    {
-        return items_ + directory_ + "PK\5\6" + number(0, 4) + number(count_, 2) + number(count_, 2) +
-               number(directory_.size(), 4) + number(items_.size(), 4) + number(0, 2);
-    }
-
-private:
-    static std::string number(std::uint64_t value, int size)
-    {
-        std::string bytes;
-        for (; size > 0; --size, value >>= 8)
-            bytes += static_cast<char>(value);
-        return bytes;
-    }
-
-    std::string items_, directory_;
-    int count_ = 0;
-};
-
 TEST(Deflate64, IsReadByArchivers)
 {
-    ZipFile zip;
+    ZipFile zip(9);
     for (auto const& [name, data] : samples()) {
         for (int level = 1; level <= 9; ++level) {
             std::string const item = name + std::string("-") + std::to_string(level);

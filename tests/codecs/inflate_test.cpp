@@ -1,3 +1,6 @@
+#include "codecs/bit_fields.h"
+#include "codecs/codec_callbacks.h"
+
 #include <Brimcore/codecs/codec_library.h>
 
 #include <gtest/gtest.h>
@@ -21,29 +24,6 @@ struct Result {
 
     bool operator==(Result const&) const = default;
 };
-
-struct Source {
-    std::string_view rest;
-    std::size_t piece;
-    std::string output = {};
-    std::vector<std::size_t> writes = {};
-};
-
-std::uint32_t readPiece(void* buffer, std::uint32_t size, void* source)
-{
-    auto& [rest, piece, output, writes] = *static_cast<Source*>(source);
-    std::size_t const count = rest.copy(static_cast<char*>(buffer), std::min<std::size_t>(size, piece));
-    rest.remove_prefix(count);
-    return count;
-}
-
-std::uint32_t append(void const* data, std::uint32_t size, void* source)
-{
-    auto& [rest, piece, output, writes] = *static_cast<Source*>(source);
-    output.append(static_cast<char const*>(data), size);
-    writes.push_back(size);
-    return size;
-}
 
 Result atOnce(std::string_view compressed, bool isDeflate, std::size_t inputPiece = 10'000'000)
 {
@@ -75,14 +55,6 @@ Result byReads(std::string_view compressed, bool isDeflate, std::size_t inputPie
     }
     result.unused = result.failure ? 0 : unused + source.rest.size();
     return result;
-}
-
-zu_stream recordWithAllocator()
-{
-    zu_stream stream = {};
-    stream.zalloc = [](void*, std::uint32_t items, std::uint32_t size) { return std::calloc(items, size); };
-    stream.zfree = [](void*, void* block) { std::free(block); };
-    return stream;
 }
 
 Result inSteps(std::string_view compressed, bool isDeflate, std::size_t inputPiece, std::size_t outputPiece)
@@ -218,24 +190,6 @@ TEST(Inflate64, GivesWhatArchiversCompressed)
     zudeflate_write(workArea.data(), data.data(), data.size());
     zudeflate_flush(workArea.data());
     expectEverywhere(output.output, false, data, "our own encoder");
-}
-
-// Bits in the order of the data: {value, size}, and {code, -size} for Huffman codes, which begin with their highest
-// bit.
-using Fields = std::vector<std::pair<unsigned, int>>;
-
-std::string bits(Fields const& fields)
-{
-    std::string bytes;
-    unsigned count = 0;
-    for (auto const& [value, size] : fields)
-        for (int i = 0; i < std::abs(size); ++i, ++count) {
-            if (count % 8 == 0)
-                bytes += '\0';
-            unsigned const bit = value >> (size > 0 ? i : -size - 1 - i) & 1;
-            bytes.back() = static_cast<char>(static_cast<std::uint8_t>(bytes.back()) | bit << count % 8);
-        }
-    return bytes;
 }
 
 std::string fixedBlock(Fields symbols)

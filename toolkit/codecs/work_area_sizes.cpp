@@ -17,6 +17,10 @@ constexpr struct {
     {decompressor + ZU_METHOD_DEFLATE, zuGetInflateBufferSize},
     {decompressor + ZU_METHOD_DEFLATE64, zuGetInflateBufferSize},
     {decompressor + ZU_METHOD_BZIP2, zuGetBunzip2BufferSize},
+    {ZU_METHOD_KVD_IMPLODE, zuGetImplodeBufferSize},
+    {decompressor + ZU_METHOD_DEFLATE, zuGetInflateBufferSize},
+    {decompressor + ZU_METHOD_DEFLATE64, zuGetInflateBufferSize},
+    {decompressor + ZU_METHOD_KVD_IMPLODE, zuGetExplodeBufferSize},
 };
 
 } // namespace

@@ -115,3 +115,37 @@ BRIMCORE_FUNCTION std::int32_t zuLZMA(zu_read_func* read, zu_write_func* write, 
 // missing or wrong.
 BRIMCORE_FUNCTION std::int32_t zuLZMAExtract(zu_read_func* read, zu_write_func* write, void* readParameter,
                                              void* writeParameter, std::uint64_t size);
+
+// Compresses for ZIP's method 10, with a dictionary of 1024, 2048 or 4096 bytes. Literal mode 1 suits text, 0 all else.
+// 1 stands for another dictionary, 2 for another mode; there is no other failure. Used as zudeflate is.
+BRIMCORE_FUNCTION std::uint32_t zuGetImplodeBufferSize();
+BRIMCORE_FUNCTION std::int32_t zuimplode(zu_read_func* read, zu_write_func* write, void* workArea, void* parameter,
+                                         std::uint32_t literalMode, std::uint32_t dictionarySize);
+BRIMCORE_FUNCTION std::int32_t zuimplode_reset(zu_write_func* write, void* workArea, void* parameter,
+                                               std::uint32_t literalMode, std::uint32_t dictionarySize);
+BRIMCORE_FUNCTION std::int32_t zuimplode_write(void* workArea, void const* data, std::uint32_t size);
+BRIMCORE_FUNCTION std::int32_t zuimplode_flush(void* workArea);
+
+// The same encoder on a record, used as deflate's, whose state must be null at the first Init. Any flush mode but 0
+// says that all input was given. A dictionary of another size becomes one of 1024 bytes; a step answers 2 for another
+// literal mode.
+BRIMCORE_FUNCTION std::uint32_t zuGetImplodeStreamBufferSize();
+BRIMCORE_FUNCTION std::int32_t zuImplodeStreamInit(zu_stream* stream, std::uint32_t literalMode,
+                                                   std::uint32_t dictionarySize);
+BRIMCORE_FUNCTION std::int32_t zuImplodeStream(zu_stream* stream, std::int32_t flush);
+BRIMCORE_FUNCTION std::int32_t zuImplodeStreamEnd(zu_stream* stream);
+
+// Decodes data of ZIP's method 10. 0 is success; 1 and 2 stand for a dictionary and a literal mode that don't exist, 3
+// for fewer than 5 bytes, 4 for data without an end, of which all that is there was written. Empty data have 4 bytes,
+// so that 3 may stand for them too.
+BRIMCORE_FUNCTION std::uint32_t zuGetExplodeBufferSize();
+BRIMCORE_FUNCTION std::int32_t zuexplode(zu_read_func* read, zu_write_func* write, void* workArea, void* parameter);
+
+// The same decoder on a record, whose state must be null at the first Init. A step answers 0 while it needs more input
+// or more room, and 1 at the end of the data, with next_in on the first byte behind them. With flush mode 2 no input
+// will follow: then data without an end answer 1 as well. -27 and -28 are the faults 1 and 2; each call after one
+// answers -2. Other wrong calls are answered as deflate's are.
+BRIMCORE_FUNCTION std::uint32_t zuGetExplodeStreamBufferSize();
+BRIMCORE_FUNCTION std::int32_t zuExplodeStreamInit(zu_stream* stream);
+BRIMCORE_FUNCTION std::int32_t zuExplodeStream(zu_stream* stream, std::int32_t flush);
+BRIMCORE_FUNCTION std::int32_t zuExplodeStreamEnd(zu_stream* stream);

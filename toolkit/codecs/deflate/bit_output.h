@@ -36,6 +36,7 @@ public:
     // blocks, and the buffer is large enough for each.
     BitOutput(std::span<std::uint8_t> buffer, zu_write_func* write, void* parameter);
 
+    bool hasCallback() const { return write_; }
     bool isFull(BitWriter const& writer) const { return writer.next >= end_; }
     BitWriter handOver(BitWriter writer);
 

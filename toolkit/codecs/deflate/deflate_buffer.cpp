@@ -1,6 +1,6 @@
 #include "codecs/deflate/deflate_encoder.h"
+#include "codecs/encoder_interfaces.h"
 
-#include <algorithm>
 #include <new>
 
 namespace {
@@ -32,14 +32,7 @@ std::int32_t zudeflate(zu_read_func* read, zu_write_func* write, void* workArea,
                        std::int32_t isDeflate)
 {
     zudeflate_reset(write, workArea, parameter, level, isDeflate);
-    DeflateEncoder& encoder = encoderIn(workArea);
-    // A short answer isn't the end yet: pipes and sockets deliver what they have.
-    while (std::uint32_t const count = read(encoder.room().data(), encoder.room().size(), parameter)) {
-        encoder.addInput(count);
-        if (encoder.room().empty())
-            while (encoder.compress()) {
-            }
-    }
+    compressAll(encoderIn(workArea), read, parameter);
     return zudeflate_flush(workArea);
 }
 
@@ -53,24 +46,12 @@ std::int32_t zudeflate_reset(zu_write_func* write, void* workArea, void* paramet
 
 std::int32_t zudeflate_write(void* workArea, void const* data, std::uint32_t size)
 {
-    DeflateEncoder& encoder = encoderIn(workArea);
-    for (std::span rest(static_cast<std::uint8_t const*>(data), size); !rest.empty();) {
-        std::size_t const count = std::min(rest.size(), encoder.room().size());
-        std::copy_n(rest.data(), count, encoder.room().data());
-        encoder.addInput(count);
-        rest = rest.subspan(count);
-        if (encoder.room().empty())
-            while (encoder.compress()) {
-            }
-    }
+    compress(encoderIn(workArea), {static_cast<std::uint8_t const*>(data), size});
     return 0;
 }
 
 std::int32_t zudeflate_flush(void* workArea)
 {
-    DeflateEncoder& encoder = encoderIn(workArea);
-    while (encoder.finish()) {
-    }
-    encoder.output().handOverRest();
+    finish(encoderIn(workArea));
     return 0;
 }

@@ -17,6 +17,7 @@ public:
 
     // Answers true behind each block, and false when it wants more input.
     bool compress();
+    static constexpr bool compressesEarly = true;
     bool hasData() const { return matcher_->hasData(); }
 
     // Like compress, once the input has ended: false behind the last block.

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "codecs/copy_repetition.h"
 #include "codecs/inflate/bit_reader.h"
 #include "codecs/inflate/decoding_tables.h"
 
@@ -37,7 +38,6 @@ private:
     // spoils behind its end is out of reach, and the output of half a window is in one piece.
     static constexpr unsigned farthest = 65536;
     static constexpr unsigned windowSize = 2 * farthest;
-    static constexpr unsigned copyOverrun = 40;
 
     enum class Phase : std::uint8_t {
         blockStart,

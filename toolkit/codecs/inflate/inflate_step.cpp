@@ -1,8 +1,6 @@
+#include "codecs/decoder_steps.h"
 #include "codecs/inflate/inflate_decoder.h"
 
-#include <Brimcore/codecs/codec_library.h>
-
-#include <algorithm>
 #include <new>
 
 namespace {
@@ -18,33 +16,12 @@ public:
     std::int32_t step(zu_stream& stream, bool isInputComplete);
 
 private:
-    bool deliver(zu_stream& stream);
-    void decode(zu_stream& stream);
     std::int32_t fail(InflateDecoder::Damage damage);
 
     Stop stop_ = Stop::needsInput;
     bool isOver_ = false;
     InflateDecoder decoder_;
 };
-
-// Answers whether the caller had room for all.
-bool InflateSteps::deliver(zu_stream& stream)
-{
-    auto const output = decoder_.takeOutput(stream.avail_out);
-    stream.next_out = std::copy_n(output.data(), output.size(), stream.next_out);
-    stream.avail_out -= output.size();
-    stream.total_out += output.size();
-    return !decoder_.hasOutput();
-}
-
-void InflateSteps::decode(zu_stream& stream)
-{
-    std::span<std::uint8_t const> input(stream.next_in, stream.avail_in);
-    stop_ = decoder_.decode(input);
-    stream.total_in += stream.avail_in - input.size();
-    stream.next_in = input.data();
-    stream.avail_in = input.size();
-}
 
 std::int32_t InflateSteps::fail(InflateDecoder::Damage damage)
 {
@@ -56,16 +33,16 @@ std::int32_t InflateSteps::step(zu_stream& stream, bool isInputComplete)
 {
     while (!isOver_) {
         // The decoder may be ahead of the caller, who gets all that is good before he hears of a fault.
-        if (!deliver(stream))
+        if (!deliver(decoder_, stream))
             return 0;
         if (stop_ == Stop::damaged)
             return fail(decoder_.damage());
         if (stop_ == Stop::finished)
             break;
-        decode(stream);
+        stop_ = decode(decoder_, stream);
         if (stop_ != Stop::needsInput)
             continue;
-        if (!deliver(stream) || !isInputComplete)
+        if (!deliver(decoder_, stream) || !isInputComplete)
             return 0;
         if (stream.total_in > 0)
             return fail(InflateDecoder::Damage::code);
