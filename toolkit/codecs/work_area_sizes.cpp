@@ -18,6 +18,8 @@ constexpr struct {
     {decompressor + ZU_METHOD_DEFLATE64, zuGetInflateBufferSize},
     {decompressor + ZU_METHOD_BZIP2, zuGetBunzip2BufferSize},
     {ZU_METHOD_KVD_IMPLODE, zuGetImplodeBufferSize},
+    {decompressor + ZU_METHOD_SHRINK, zuGetShrunkBufferSize},
+    {decompressor + ZU_METHOD_IMPLODE, zuGetExplBufferSize},
     {decompressor + ZU_METHOD_DEFLATE, zuGetInflateBufferSize},
     {decompressor + ZU_METHOD_DEFLATE64, zuGetInflateBufferSize},
     {decompressor + ZU_METHOD_KVD_IMPLODE, zuGetExplodeBufferSize},

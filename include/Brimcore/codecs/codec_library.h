@@ -149,3 +149,19 @@ BRIMCORE_FUNCTION std::uint32_t zuGetExplodeStreamBufferSize();
 BRIMCORE_FUNCTION std::int32_t zuExplodeStreamInit(zu_stream* stream);
 BRIMCORE_FUNCTION std::int32_t zuExplodeStream(zu_stream* stream, std::int32_t flush);
 BRIMCORE_FUNCTION std::int32_t zuExplodeStreamEnd(zu_stream* stream);
+
+// Decodes data of ZIP's method 6. Of the item's general flags, 2 says that the dictionary has 8 KiB, and 4 that the
+// literals have a code. 5 stands for unreadable codes. Other damage shows only in the checksum: the data have no end of
+// their own, and all that read delivers is decoded.
+BRIMCORE_FUNCTION std::uint32_t zuGetExplBufferSize();
+BRIMCORE_FUNCTION std::uint32_t zuexpl(zu_read_func* read, zu_write_func* write, void* workArea, void* parameter,
+                                       std::uint16_t flags);
+
+// Decodes data of ZIP's method 1, as far as read delivers them. -1 stands for data that contradict themselves; what
+// came before was written.
+BRIMCORE_FUNCTION std::uint32_t zuGetShrunkBufferSize();
+BRIMCORE_FUNCTION std::int32_t zuunshrink(zu_read_func* read, zu_write_func* write, void* workArea, void* parameter);
+
+// Decodes a ".Z" file, whose header says how: the last parameter, once the size of its codes, has no meaning. -1 stands
+// for damage, of which all that came before was written, and for a lack of memory.
+BRIMCORE_FUNCTION std::int32_t zextract(zu_read_func* read, zu_write_func* write, void* parameter, std::uint32_t bits);
