@@ -1,6 +1,6 @@
 #include "codecs/stepped_compress_stream.h"
 
-SteppedCompressStream::SteppedCompressStream(unsigned int bufferSize) : CompressStream(true)
+SteppedCompressStream::SteppedCompressStream(unsigned int bufferSize)
 {
     constexpr unsigned int usualSize = 32 * 1024;
     buffer_.allocate(bufferSize == 0 ? usualSize : bufferSize);
@@ -19,44 +19,22 @@ SteppedCompressStream::Step SteppedCompressStream::compressPiece(std::span<unsig
     return step;
 }
 
-unsigned int SteppedCompressStream::write(void const* buffer, unsigned int size)
+void SteppedCompressStream::compressData(std::span<unsigned char const> data)
 {
-    requireOpen();
-    if (!buffer)
-        throw ZuException(ZuStatus::invalidArgument);
-    throwKeptFailure();
-    if (!running_)
-        throw ZuException(ZuStatus::wrongState);
-    std::span input(static_cast<unsigned char const*>(buffer), size);
-    while (!input.empty())
-        compressPiece(input, false);
-    normalBytes_ += size;
-    return size;
+    while (!data.empty())
+        compressPiece(data, false);
 }
 
-void SteppedCompressStream::flush()
+void SteppedCompressStream::finishData()
 {
-    requireOpen();
-    throwKeptFailure();
-}
-
-void SteppedCompressStream::finish()
-{
-    throwKeptFailure();
     // Some codecs want a valid pointer even where nothing is left to read.
     std::span<unsigned char const> none(buffer_.bytes(), 0);
     while (compressPiece(none, true) != Step::complete)
         ;
 }
 
-void SteppedCompressStream::close()
+void SteppedCompressStream::flush()
 {
-    try {
-        if (running_)
-            finish();
-    } catch (...) {
-        letGo();
-        throw;
-    }
-    letGo();
+    requireOpen();
+    throwKeptFailure();
 }

@@ -2,16 +2,12 @@
 
 #pragma once
 
-#include "codecs/compress_stream.h"
+#include "codecs/push_compress_stream.h"
 
-#include <span>
-
-class SteppedCompressStream : public CompressStream {
+class SteppedCompressStream : public PushCompressStream {
 public:
-    unsigned int write(void const* buffer, unsigned int size) override;
     // Leaves the compressed data open: what the codec holds back comes out when they end.
     void flush() override;
-    void close() override;
 
 protected:
     enum class Step { goesOn, complete, failed };
@@ -24,7 +20,8 @@ protected:
     virtual Step compress(std::span<unsigned char const>& input, std::span<unsigned char>& output, bool isLast) = 0;
 
 private:
-    void finish();
+    void compressData(std::span<unsigned char const> data) override;
+    void finishData() override;
     Step compressPiece(std::span<unsigned char const>& input, bool isLast);
 
     ZuBuffer buffer_;

@@ -22,41 +22,14 @@ void DeflateCompressStream::algorithmStart()
     CompressStream::algorithmStart();
 }
 
-unsigned int DeflateCompressStream::write(void const* buffer, unsigned int size)
+void DeflateCompressStream::compressData(std::span<unsigned char const> data)
 {
-    requireOpen();
-    if (!buffer)
-        throw ZuException(ZuStatus::invalidArgument);
-    throwKeptFailure();
-    if (!running_)
-        throw ZuException(ZuStatus::wrongState);
-    if (zudeflate_write(workArea_, buffer, size) != 0)
+    if (zudeflate_write(workArea_, data.data(), data.size()) != 0)
         throw ZuException(ZuStatus::codecFailed);
-    throwKeptFailure();
-    normalBytes_ += size;
-    return size;
 }
 
-void DeflateCompressStream::flush()
+void DeflateCompressStream::finishData()
 {
-    if (!stream_)
-        return;
-    throwKeptFailure();
-    if (!running_)
-        return;
     if (zudeflate_flush(workArea_) != 0)
         throw ZuException(ZuStatus::codecNotFinished);
-    throwKeptFailure();
-    algorithmEnd();
-}
-
-void DeflateCompressStream::close()
-{
-    try {
-        flush();
-    } catch (...) {
-        stream_ = nullptr;
-        throw;
-    }
-    stream_ = nullptr;
 }

@@ -22,6 +22,8 @@ unsigned int TempBufferStream::read(void* buffer, unsigned int size)
     if (spilled_)
         return file_->read(buffer, size);
     unsigned int const count = std::min(size, size_ - position_);
+    if (count == 0)
+        return 0;
     std::memcpy(buffer, memory_.bytes() + position_, count);
     position_ += count;
     return count;
