@@ -112,7 +112,7 @@ TEST_F(ZipFrontToBack, OwnArchivesAreRead)
                          {"empty", ""},
                          {"folder/x", "x"}};
     for (ZU_ENCRYPT_METHOD const encryption : {ZU_ENCRYPT_NONE, ZU_ENCRYPT_TRADITIONAL, ZU_ENCRYPT_AES_256}) {
-        for (ZU_COMPRESS_METHOD const method : {ZU_METHOD_STORE, ZU_METHOD_DEFLATE}) {
+        for (ZU_COMPRESS_METHOD const method : {ZU_METHOD_STORE, ZU_METHOD_DEFLATE, ZU_METHOD_BZIP2, ZU_METHOD_LZMA}) {
             SCOPED_TRACE(testing::Message() << encryption << ' ' << method);
             ZuPtr<PipeStream> const output = makeObject<PipeStream>("");
             context = newContext();

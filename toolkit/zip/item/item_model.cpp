@@ -13,11 +13,23 @@ constexpr unsigned int newFolderMode = 040777;
 constexpr unsigned short textAttribute = 0x0001;
 constexpr unsigned short foreignSignature = 0x0004;
 
-unsigned short levelFlags(ZU_COMPRESS_METHOD method, unsigned short level)
+// What the method has to tell its decoder, or only those who look at the archive.
+unsigned short methodFlags(ZuCompressMethod const& method)
 {
-    if (method != ZU_METHOD_DEFLATE && method != ZU_METHOD_DEFLATE64 && method != ZU_METHOD_BZIP2)
+    constexpr unsigned short noEndMark = 1;
+
+    switch (method.getMethodID()) {
+    case ZU_METHOD_DEFLATE:
+    case ZU_METHOD_DEFLATE64:
+    case ZU_METHOD_BZIP2: {
+        unsigned short const level = method.getLevel();
+        return level == 9 ? 0x2 : level == 2 ? 0x4 : level == 1 ? 0x6 : 0;
+    }
+    case ZU_METHOD_LZMA:
+        return method.getOptions() & noEndMark ? 0 : 0x2;
+    default:
         return 0;
-    return level == 9 ? 0x2 : level == 2 ? 0x4 : level == 1 ? 0x6 : 0;
+    }
 }
 
 } // namespace
@@ -238,7 +250,7 @@ void ZipArchiveItem::setCompressMethodID(ZU_COMPRESS_METHOD method)
 void ZipArchiveItem::setCompressMethod(ZuCompressMethod const& method)
 {
     setCompressMethodID(method.getMethodID());
-    setGeneralFlags(levelFlags(method.getMethodID(), method.getLevel()), ZipGeneralFlag::level);
+    setGeneralFlags(methodFlags(method), ZipGeneralFlag::level);
 }
 
 void ZipArchiveItem::setEncryptMethod(ZU_ENCRYPT_METHOD method, unsigned int, unsigned int)

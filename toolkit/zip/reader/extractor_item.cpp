@@ -1,4 +1,6 @@
+#include "codecs/bzip2/bzip2_extract_stream.h"
 #include "codecs/inflate/deflate_extract_stream.h"
+#include "codecs/lzma/lzma_streams.h"
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/sub_stream.h"
 #include "zip/reader/data_sub_stream.h"
@@ -34,6 +36,9 @@ constexpr Decoder decoders[] = {
     {ZU_METHOD_STORE, [](Compressed const& from) { return ZuPtr(from.data); }},
     {ZU_METHOD_DEFLATE, inflate},
     {ZU_METHOD_DEFLATE64, inflate},
+    {ZU_METHOD_BZIP2, [](Compressed const& from) { return ZuPtr<ZuStream>(BZip2ExtractStream::create(from.data, 0)); }},
+    {ZU_METHOD_LZMA,
+     [](Compressed const& from) { return ZuPtr<ZuStream>(LZMAExtractStream::create(from.data, from.size)); }},
 };
 
 ZipArchiveItem& zipItem(ZuArchiveItem* item)

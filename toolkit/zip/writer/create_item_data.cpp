@@ -7,6 +7,7 @@ void ZipCreateItemData::releaseStreams()
     if (compressStream)
         compressStream->letGo();
     compressStream = nullptr;
+    collected = nullptr;
     encryptStream = nullptr;
     buffer = nullptr;
     bufferLoan = nullptr;

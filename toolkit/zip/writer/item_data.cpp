@@ -37,6 +37,12 @@ unsigned int cipherBlock(ZipCreateItemData const& data)
     return data.cipher ? data.cipher->outputBlockSize() : 0;
 }
 
+// Null for codecs that take the data as they come.
+ZuCompressStreamCopyFrom* pullingCodec(ZipCreateItemData const& data)
+{
+    return interfaceOf<ZuCompressStreamCopyFrom>(static_cast<CompressStream*>(data.compressStream));
+}
+
 // A masked one tells no more of the item than its header does.
 void writeDescriptor(ZuStream* stream, ZipArchiveItem& item, bool masked)
 {
@@ -124,27 +130,20 @@ void ZipCreateArchive::openItem(ZuCompressMethod const& method, Output output, u
     if (limit != zuCopyAll)
         target = makeObject<GrowthLimit>(target, limit);
     data.compressStream = getCompressStream(target, method);
+    if (pullingCodec(data))
+        data.collected = TempBufferStream::create(archiveOptions_->getTempPath(), smallItem);
 }
 
 bool ZipCreateArchive::moveData(Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data)
 try {
     bool const stored = data.compressStream->getCompressMethodID() == ZU_METHOD_STORE;
-    auto* const pulling = interfaceOf<ZuCompressStreamCopyFrom>(static_cast<CompressStream*>(data.compressStream));
-    // Some codecs want all data at once.
-    ZuPtr<ZuStream> const collected =
-        pulling ? TempBufferStream::create(archiveOptions_->getTempPath(), smallItem) : ZuPtr<TempBufferStream>();
-    setupHash(pulling ? collected : ZuPtr<ZuStream>(data.compressStream), options, data);
+    setupHash(codecInput(data), options, data);
     ZuPtr<ZuStream> const translated = getTranslateStream(data.context, data.hashStream, options);
     ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
     progress->reset(translated, data.item, stored ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS, data.item->getSize(),
                     nullptr);
     feed(progress);
     progress->close();
-    if (pulling) {
-        unsigned long long const size = collected->seek(0, ZU_SEEK_END);
-        collected->seek(0, ZU_SEEK_BEGIN);
-        pulling->copyFrom(collected, size, nullptr, nullptr);
-    }
     closeStreams(data);
     return stored || data.noStoreFallback ||
            data.compressStream->getCompressBytes() <= data.compressStream->getNormalBytes();
@@ -168,8 +167,18 @@ void ZipCreateArchive::writeData(ZuCompressMethod method, Feed const& feed, ZuIt
     finishItem(output, data);
 }
 
+ZuStream* ZipCreateArchive::codecInput(ZipCreateItemData const& data)
+{
+    return data.collected ? static_cast<ZuStream*>(data.collected) : static_cast<CompressStream*>(data.compressStream);
+}
+
 void ZipCreateArchive::closeStreams(ZipCreateItemData& data)
 {
+    if (data.collected) {
+        unsigned long long const size = data.collected->seek(0, ZU_SEEK_END);
+        data.collected->seek(0, ZU_SEEK_BEGIN);
+        pullingCodec(data)->copyFrom(data.collected, size, nullptr, nullptr);
+    }
     data.compressStream->close();
     if (data.encryptStream)
         data.encryptStream->close();

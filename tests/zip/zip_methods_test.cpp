@@ -1,0 +1,63 @@
+// Entries of the less usual compression methods, exchanged with other tools.
+
+#include "zip/zip_fixture.h"
+
+namespace {
+
+class ZipMethods : public ZipTest {
+protected:
+    Files const files = {{"empty", ""},
+                         {"one byte", "x"},
+                         {"text.txt", compressible(1'000'000)},
+                         {"noise.bin", incompressible(300'000)},
+                         {"zeros", std::string(1'000'000, 0)}};
+
+    std::string const target = "'" + archive.native() + "'";
+};
+
+} // namespace
+
+TEST_F(ZipMethods, WrittenHereOpenElsewhere)
+{
+    constexpr struct {
+        ZU_COMPRESS_METHOD method;
+        unsigned short level, options;
+    } cases[] = {
+        {ZU_METHOD_BZIP2, 1, 0}, {ZU_METHOD_BZIP2, 9, 0}, {ZU_METHOD_LZMA, 0, 0},
+        {ZU_METHOD_LZMA, 1, 0},  {ZU_METHOD_LZMA, 1, 1},
+    };
+    for (auto const& [method, level, optionBits] : cases) {
+        SCOPED_TRACE(testing::Message() << method << " level " << level << " options " << optionBits);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        ZuPtr<ZuItemOptions> const options = itemOptions();
+        options->setCompressMethod(method, level, optionBits);
+        for (auto const& [name, content] : files)
+            add(context, writer, wideFromNative(name), content, options);
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        EXPECT_LT(std::filesystem::file_size(archive), 700'000u);
+        for (std::string const& command : {"7z t " + target, "bsdtar -xOf " + target + " > /dev/null"}) {
+            CommandResult const test = runCommand(command);
+            EXPECT_EQ(test.status, 0) << test.output;
+            EXPECT_EQ(test.output.find("arning"), std::string::npos) << test.output;
+        }
+        EXPECT_EQ(difference(readAll(newContext()), files), "");
+    }
+}
+
+TEST_F(ZipMethods, PackedElsewhereOpenHere)
+{
+    TemporaryFolder const source;
+    for (auto const& [name, content] : files)
+        writeFile(source / name, content);
+    for (char const* const settings :
+         {"-mm=BZip2 -mx1", "-mm=BZip2 -mx9 -mmt4", "-mm=LZMA -mx1", "-mm=LZMA -mx9", "-mm=LZMA -md=4k -mfb=5",
+          "-mm=LZMA -md=64m -mem=AES256 '-pcorrect horse'", "-mm=BZip2 '-pcorrect horse'"}) {
+        SCOPED_TRACE(settings);
+        std::filesystem::remove(archive);
+        CommandResult const made =
+            runCommand("cd '" + source.path().native() + "' && 7z a -tzip " + settings + " " + target + " .");
+        ASSERT_EQ(made.status, 0) << made.output;
+        EXPECT_EQ(difference(readAll(newContext()), files), "");
+    }
+}
