@@ -1,5 +1,6 @@
-// What deflate writes has to come back whole. The fuzzer's bytes are a recipe for the data, which get long enough to
-// move the encoder's window: copies from any distance, runs and noise.
+// What deflate writes has to come back whole.
+
+#include "data_recipe.h"
 
 #include <Brimcore/codecs/codec_library.h>
 
@@ -11,24 +12,6 @@
 #include <vector>
 
 namespace {
-
-std::vector<std::uint8_t> follow(std::span<std::uint8_t const> recipe)
-{
-    constexpr std::size_t mostData = 400'000;
-    std::vector<std::uint8_t> data;
-    std::uint32_t noise = 1;
-    for (; recipe.size() >= 5 && data.size() < mostData; recipe = recipe.subspan(5)) {
-        std::size_t const length = recipe[1] | recipe[2] << 8;
-        std::size_t const distance = 1 + (recipe[3] | recipe[4] << 8);
-        for (std::size_t i = 0; i < length; ++i) {
-            noise = noise * 1'664'525 + 1'013'904'223;
-            bool const isCopy = recipe[0] % 2 == 0 && distance <= data.size();
-            data.push_back(isCopy ? data[data.size() - distance] : (noise >> 24) & recipe[3]);
-        }
-        data.push_back(recipe[0]);
-    }
-    return data;
-}
 
 std::uint32_t append(void const* data, std::uint32_t size, void* output)
 {
@@ -45,7 +28,7 @@ extern "C" int LLVMFuzzerTestOneInput(std::uint8_t const* input, std::size_t siz
     if (size < 2)
         return 0;
     unsigned const level = 1 + input[0] % 9;
-    std::vector<std::uint8_t> const data = follow({input + 2, size - 2});
+    std::vector<std::uint8_t> const data = followRecipe({input + 2, size - 2}, 400'000);
 
     static std::vector<char> workArea(zuGetDeflateBufferSize());
     std::vector<std::uint8_t> compressed;

@@ -5,6 +5,8 @@
 #include "codecs/inflate/deflate_extract_stream.h"
 #include "codecs/kvd_streams/kvd_compress_stream.h"
 #include "codecs/lzma/lzma_streams.h"
+#include "codecs/lzw/compress_lzw_extract_stream.h"
+#include "codecs/lzw/shrunk_extract_stream.h"
 
 #include <algorithm>
 
@@ -49,10 +51,12 @@ constexpr Codec codecs[] = {
     {true, ZU_METHOD_LZMA,
      [](auto& wanted) { return LZMACompressStream::create(wanted.stream, wanted.level, wanted.options); }},
     {false, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, false); }},
+    {false, ZU_METHOD_SHRINK, [](auto& wanted) { return ShrunkExtractStream::create(wanted.stream); }},
     {false, ZU_METHOD_DEFLATE, createInflate},
     {false, ZU_METHOD_DEFLATE64, createInflate},
     {false, ZU_METHOD_BZIP2, [](auto& wanted) { return BZip2ExtractStream::create(wanted.stream, wanted.bufferSize); }},
     {false, ZU_METHOD_LZMA, [](auto& wanted) { return LZMAExtractStream::create(wanted.stream, unknownSize); }},
+    {false, ZU_METHOD_COMPRESS, [](auto& wanted) { return CompressLZWExtractStream::create(wanted.stream); }},
 };
 
 } // namespace

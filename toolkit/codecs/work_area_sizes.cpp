@@ -13,16 +13,14 @@ constexpr struct {
 } codecs[] = {
     {ZU_METHOD_DEFLATE, zuGetDeflateBufferSize},
     {ZU_METHOD_DEFLATE64, zuGetDeflateBufferSize},
-    {ZU_METHOD_BZIP2, zuGetBzip2BufferSize},
-    {decompressor + ZU_METHOD_DEFLATE, zuGetInflateBufferSize},
-    {decompressor + ZU_METHOD_DEFLATE64, zuGetInflateBufferSize},
-    {decompressor + ZU_METHOD_BZIP2, zuGetBunzip2BufferSize},
     {ZU_METHOD_KVD_IMPLODE, zuGetImplodeBufferSize},
+    {ZU_METHOD_BZIP2, zuGetBzip2BufferSize},
     {decompressor + ZU_METHOD_SHRINK, zuGetShrunkBufferSize},
     {decompressor + ZU_METHOD_IMPLODE, zuGetExplBufferSize},
     {decompressor + ZU_METHOD_DEFLATE, zuGetInflateBufferSize},
     {decompressor + ZU_METHOD_DEFLATE64, zuGetInflateBufferSize},
     {decompressor + ZU_METHOD_KVD_IMPLODE, zuGetExplodeBufferSize},
+    {decompressor + ZU_METHOD_BZIP2, zuGetBunzip2BufferSize},
 };
 
 } // namespace

@@ -2,6 +2,7 @@
 // codes grow from 9 bits to a largest size; from then on the table stays as it is, unless a code clears it.
 
 #include "codecs/copy_repetition.h"
+#include "codecs/decoder_buffer.h"
 #include "codecs/pulled_bits.h"
 
 #include <Brimcore/codecs/codec_library.h>
@@ -59,7 +60,7 @@ private:
 
     zu_write_func* const write_;
     void* const parameter_;
-    PulledBits<32 * 1024> input_;
+    PulledBits<decoderBufferSize> input_;
     bool canClear_;
     unsigned largestSize_;
     unsigned codeSize_ = shortestCode;
