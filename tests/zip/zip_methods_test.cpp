@@ -1,5 +1,7 @@
 // Entries of the less usual compression methods, exchanged with other tools.
 
+#include "codecs/shrink_encoder.h"
+#include "codecs/zip_file.h"
 #include "zip/zip_fixture.h"
 
 namespace {
@@ -60,4 +62,13 @@ TEST_F(ZipMethods, PackedElsewhereOpenHere)
         ASSERT_EQ(made.status, 0) << made.output;
         EXPECT_EQ(difference(readAll(newContext()), files), "");
     }
+}
+
+TEST_F(ZipMethods, PackedByOldArchiversOpenHere)
+{
+    ZipFile shrunk(ZU_METHOD_SHRINK);
+    for (auto const& [name, content] : files)
+        shrunk.add(name, content, ShrinkEncoder().shrink(content));
+    writeFile(archive, shrunk.whole());
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
 }
