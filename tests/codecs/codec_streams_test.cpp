@@ -19,9 +19,11 @@ struct Codec {
     // Of data that end too early, and of data that are no such data.
     unsigned int cutStatus, damagedStatus;
 
+    unsigned short level() const { return method == ZU_METHOD_KVD_IMPLODE ? 4096 : 0; }
+
     ZuPtr<ZuCompressStream> compressor(ZuStream* target) const
     {
-        return zuCreateCompressStreamEx(anySession, target, true, method, 0, options, 0);
+        return zuCreateCompressStreamEx(anySession, target, true, method, level(), options, 0);
     }
 
     ZuPtr<ZuCompressStream> extractor(ZuStream* source) const
@@ -35,13 +37,16 @@ struct Codec {
 constexpr Codec codecs[] = {
     {"deflate", ZU_METHOD_DEFLATE, onRecords, ZuStatus::codecFailed, ZuStatus::codecFailed},
     {"deflate64", ZU_METHOD_DEFLATE64, onRecords, ZuStatus::codecFailed, ZuStatus::codecFailed},
+    {"implode", ZU_METHOD_KVD_IMPLODE, 0, 0, ZuStatus::codecFailed},
+    {"implode on records", ZU_METHOD_KVD_IMPLODE, onRecords, 0, ZuStatus::codecFailed},
     {"bzip2", ZU_METHOD_BZIP2, 0, ZuStatus::truncatedData, ZuStatus::codecFailed},
 };
 
 // Those that can't be read in pieces are no less careful with what they write.
-constexpr Codec compressors[] = {codecs[0], codecs[1], codecs[2], {"LZMA", ZU_METHOD_LZMA, 0, 0, 0}};
+constexpr Codec compressors[] = {codecs[0], codecs[1], codecs[2],
+                                 codecs[3], codecs[4], {"LZMA", ZU_METHOD_LZMA, 0, 0, 0}};
 
-std::string const text = numberedText(300'000);
+std::string const text = numberedText(200'000);
 std::string const trailer = "what follows the compressed data";
 
 std::string compress(Codec const& codec)

@@ -2,8 +2,11 @@
 #include "codecs/bzip2/bzip2_extract_stream.h"
 #include "codecs/compress_stream.h"
 #include "codecs/deflate/deflate_compress_stream.h"
+#include "codecs/implode/implode_compress_stream.h"
+#include "codecs/implode/implode_extract_stream.h"
 #include "codecs/inflate/deflate_extract_stream.h"
 #include "codecs/kvd_streams/kvd_compress_stream.h"
+#include "codecs/kvd_streams/kvd_extract_stream.h"
 #include "codecs/lzma/lzma_streams.h"
 #include "codecs/lzw/compress_lzw_extract_stream.h"
 #include "codecs/lzw/shrunk_extract_stream.h"
@@ -42,18 +45,36 @@ ZuPtr<ZuCompressStream> createInflate(Wanted const& wanted)
     return DeflateExtractStream::create(wanted.stream, wanted.method, wanted.options & onRecords);
 }
 
+ZuPtr<ZuCompressStream> createImplode(Wanted const& wanted)
+{
+    unsigned short const isText = wanted.options & 0x1;
+    if (wanted.options & onRecords)
+        return KVDCompressStream::create(wanted.stream, wanted.method, wanted.level, isText, 0);
+    return KVDImplodeCompressStream::create(wanted.stream, wanted.level, isText);
+}
+
+ZuPtr<ZuCompressStream> createExplode(Wanted const& wanted)
+{
+    if (wanted.method == ZU_METHOD_KVD_IMPLODE && (wanted.options & onRecords))
+        return KVDExtractStream::create(wanted.stream, wanted.method, 0);
+    return KVDImplodeExtractStream::create(wanted.stream, wanted.method, 0);
+}
+
 constexpr Codec codecs[] = {
     {true, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, true); }},
     {true, ZU_METHOD_DEFLATE, createDeflate},
     {true, ZU_METHOD_DEFLATE64, createDeflate},
+    {true, ZU_METHOD_KVD_IMPLODE, createImplode},
     {true, ZU_METHOD_BZIP2,
      [](auto& wanted) { return BZip2CompressStream::create(wanted.stream, wanted.level, wanted.bufferSize); }},
     {true, ZU_METHOD_LZMA,
      [](auto& wanted) { return LZMACompressStream::create(wanted.stream, wanted.level, wanted.options); }},
     {false, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, false); }},
     {false, ZU_METHOD_SHRINK, [](auto& wanted) { return ShrunkExtractStream::create(wanted.stream); }},
+    {false, ZU_METHOD_IMPLODE, createExplode},
     {false, ZU_METHOD_DEFLATE, createInflate},
     {false, ZU_METHOD_DEFLATE64, createInflate},
+    {false, ZU_METHOD_KVD_IMPLODE, createExplode},
     {false, ZU_METHOD_BZIP2, [](auto& wanted) { return BZip2ExtractStream::create(wanted.stream, wanted.bufferSize); }},
     {false, ZU_METHOD_LZMA, [](auto& wanted) { return LZMAExtractStream::create(wanted.stream, unknownSize); }},
     {false, ZU_METHOD_COMPRESS, [](auto& wanted) { return CompressLZWExtractStream::create(wanted.stream); }},

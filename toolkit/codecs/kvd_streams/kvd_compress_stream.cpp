@@ -11,7 +11,7 @@ constexpr std::int32_t moreFollows = 0, inputComplete = 2;
 ZuPtr<ZuCompressStream> KVDCompressStream::create(ZuStream* stream, ZU_COMPRESS_METHOD method, unsigned short level,
                                                   unsigned short options, unsigned int bufferSize)
 {
-    if (!stream || (method != ZU_METHOD_DEFLATE && method != ZU_METHOD_DEFLATE64))
+    if (!stream || (method != ZU_METHOD_DEFLATE && method != ZU_METHOD_DEFLATE64 && method != ZU_METHOD_KVD_IMPLODE))
         throw ZuException(ZuStatus::invalidArgument);
     ZuPtr<KVDCompressStream> const result = makeObject<KVDCompressStream>(method, bufferSize);
     result->reset(stream, level, options);
@@ -20,21 +20,24 @@ ZuPtr<ZuCompressStream> KVDCompressStream::create(ZuStream* stream, ZU_COMPRESS_
 
 void KVDCompressStream::algorithmStart()
 {
-    if (zuDeflateStreamInit(&record_, usableLevel(), method_ == ZU_METHOD_DEFLATE) != 0)
+    std::int32_t const result = implodes() ? zuImplodeStreamInit(&record_, options_ != 0, usableLevel())
+                                           : zuDeflateStreamInit(&record_, usableLevel(), method_ == ZU_METHOD_DEFLATE);
+    if (result != 0)
         throw ZuException(ZuStatus::codecNotStarted);
-    CompressStream::algorithmStart();
+    SteppedCompressStream::algorithmStart();
 }
 
 void KVDCompressStream::algorithmEnd()
 {
-    zuDeflateStreamEnd(&record_);
-    CompressStream::algorithmEnd();
+    implodes() ? zuImplodeStreamEnd(&record_) : zuDeflateStreamEnd(&record_);
+    SteppedCompressStream::algorithmEnd();
 }
 
 KVDCompressStream::Step KVDCompressStream::compress(std::span<unsigned char const>& input,
                                                     std::span<unsigned char>& output, bool isLast)
 {
-    std::int32_t const result = stepOnRecord(
-        record_, input, output, [&] { return zuDeflateStream(&record_, isLast ? inputComplete : moreFollows); });
+    auto* const codec = implodes() ? zuImplodeStream : zuDeflateStream;
+    std::int32_t const result =
+        stepOnRecord(record_, input, output, [&] { return codec(&record_, isLast ? inputComplete : moreFollows); });
     return result < 0 ? Step::failed : result == 1 ? Step::complete : Step::goesOn;
 }

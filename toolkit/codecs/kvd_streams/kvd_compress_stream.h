@@ -1,4 +1,4 @@
-// Compresses with the codecs that work on a record: deflate and deflate64.
+// Compresses with the codecs that work on a record: deflate, deflate64 and the implode of ZIP's method 10.
 
 #pragma once
 
@@ -7,6 +7,7 @@
 
 class KVDCompressStream final : public SteppedCompressStream {
 public:
+    // Imploding, the level is the size of the dictionary, and options other than 0 suit text.
     static ZuPtr<ZuCompressStream> create(ZuStream* stream, ZU_COMPRESS_METHOD method, unsigned short level,
                                           unsigned short options, unsigned int bufferSize);
 
@@ -23,6 +24,8 @@ private:
     void algorithmStart() override;
     void algorithmEnd() override;
     Step compress(std::span<unsigned char const>& input, std::span<unsigned char>& output, bool isLast) override;
+
+    bool implodes() const { return method_ == ZU_METHOD_KVD_IMPLODE; }
 
     ZU_COMPRESS_METHOD const method_;
     zu_stream record_ = makeCodecRecord();

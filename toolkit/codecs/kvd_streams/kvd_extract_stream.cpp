@@ -10,7 +10,7 @@ constexpr std::int32_t moreFollows = 0, inputComplete = 2;
 
 ZuPtr<ZuCompressStream> KVDExtractStream::create(ZuStream* stream, ZU_COMPRESS_METHOD method, unsigned int bufferSize)
 {
-    if (!stream || (method != ZU_METHOD_DEFLATE && method != ZU_METHOD_DEFLATE64))
+    if (!stream || (method != ZU_METHOD_DEFLATE && method != ZU_METHOD_DEFLATE64 && method != ZU_METHOD_KVD_IMPLODE))
         throw ZuException(ZuStatus::invalidArgument);
     ZuPtr<KVDExtractStream> const result = makeObject<KVDExtractStream>(method, bufferSize);
     result->reset(stream, noLevel, 0);
@@ -19,21 +19,24 @@ ZuPtr<ZuCompressStream> KVDExtractStream::create(ZuStream* stream, ZU_COMPRESS_M
 
 void KVDExtractStream::algorithmStart()
 {
-    if (zuInflateStreamInit(&record_, method_ == ZU_METHOD_DEFLATE) != 0)
+    std::int32_t const result =
+        explodes() ? zuExplodeStreamInit(&record_) : zuInflateStreamInit(&record_, method_ == ZU_METHOD_DEFLATE);
+    if (result != 0)
         throw ZuException(ZuStatus::codecNotStarted);
     SteppedExtractStream::algorithmStart();
 }
 
 void KVDExtractStream::algorithmEnd()
 {
-    zuInflateStreamEnd(&record_);
+    explodes() ? zuExplodeStreamEnd(&record_) : zuInflateStreamEnd(&record_);
     SteppedExtractStream::algorithmEnd();
 }
 
 bool KVDExtractStream::extract(std::span<unsigned char const>& input, std::span<unsigned char>& output, bool isLast)
 {
-    std::int32_t const result = stepOnRecord(
-        record_, input, output, [&] { return zuInflateStream(&record_, isLast ? inputComplete : moreFollows); });
+    auto* const codec = explodes() ? zuExplodeStream : zuInflateStream;
+    std::int32_t const result =
+        stepOnRecord(record_, input, output, [&] { return codec(&record_, isLast ? inputComplete : moreFollows); });
     if (result < 0)
         throw ZuException(ZuStatus::codecFailed);
     return result == 1;

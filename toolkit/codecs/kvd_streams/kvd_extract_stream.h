@@ -1,4 +1,4 @@
-// Extracts with the decoders that work on a record: deflate and deflate64.
+// Extracts with the decoders that work on a record: deflate, deflate64 and the implode of ZIP's method 10.
 
 #pragma once
 
@@ -22,6 +22,8 @@ private:
     void algorithmStart() override;
     void algorithmEnd() override;
     bool extract(std::span<unsigned char const>& input, std::span<unsigned char>& output, bool isLast) override;
+
+    bool explodes() const { return method_ == ZU_METHOD_KVD_IMPLODE; }
 
     ZU_COMPRESS_METHOD const method_;
     zu_stream record_ = makeCodecRecord();
