@@ -20,15 +20,17 @@ struct Result {
 
 ZuPtr<ZuCompressStream> extractor(unsigned int kind, ZuStream* source)
 {
-    switch (kind % 4) {
+    switch (kind % 5) {
     case 0:
         return KVDExtractStream::create(source, ZU_METHOD_DEFLATE, 0);
     case 1:
         return KVDExtractStream::create(source, ZU_METHOD_DEFLATE64, 0);
     case 2:
         return BZip2ExtractStream::create(source, 0);
-    default:
+    case 3:
         return LZMAExtractStream::create(source, mostOutput / 2);
+    default:
+        return KVDExtractStream::create(source, ZU_METHOD_KVD_IMPLODE, 0);
     }
 }
 

@@ -1,5 +1,6 @@
 // Entries of the less usual compression methods, exchanged with other tools.
 
+#include "codecs/classic_imploder.h"
 #include "codecs/shrink_encoder.h"
 #include "codecs/zip_file.h"
 #include "zip/zip_fixture.h"
@@ -25,8 +26,9 @@ TEST_F(ZipMethods, WrittenHereOpenElsewhere)
         ZU_COMPRESS_METHOD method;
         unsigned short level, options;
     } cases[] = {
-        {ZU_METHOD_BZIP2, 1, 0}, {ZU_METHOD_BZIP2, 9, 0}, {ZU_METHOD_LZMA, 0, 0},
-        {ZU_METHOD_LZMA, 1, 0},  {ZU_METHOD_LZMA, 1, 1},
+        {ZU_METHOD_BZIP2, 1, 0},          {ZU_METHOD_BZIP2, 9, 0}, {ZU_METHOD_LZMA, 0, 0},
+        {ZU_METHOD_LZMA, 1, 0},           {ZU_METHOD_LZMA, 1, 1},  {ZU_METHOD_KVD_IMPLODE, 4096, 0},
+        {ZU_METHOD_KVD_IMPLODE, 1024, 1},
     };
     for (auto const& [method, level, optionBits] : cases) {
         SCOPED_TRACE(testing::Message() << method << " level " << level << " options " << optionBits);
@@ -39,6 +41,9 @@ TEST_F(ZipMethods, WrittenHereOpenElsewhere)
         ASSERT_TRUE(writer->saveFile(context, 0));
         EXPECT_LT(std::filesystem::file_size(archive), 700'000u);
         for (std::string const& command : {"7z t " + target, "bsdtar -xOf " + target + " > /dev/null"}) {
+            // Nobody else knows this one.
+            if (method == ZU_METHOD_KVD_IMPLODE)
+                break;
             CommandResult const test = runCommand(command);
             EXPECT_EQ(test.status, 0) << test.output;
             EXPECT_EQ(test.output.find("arning"), std::string::npos) << test.output;
@@ -71,4 +76,16 @@ TEST_F(ZipMethods, PackedByOldArchiversOpenHere)
         shrunk.add(name, content, ShrinkEncoder().shrink(content));
     writeFile(archive, shrunk.whole());
     EXPECT_EQ(difference(readAll(newContext()), files), "");
+
+    Files const shortFiles = {{"one byte", "x"}, {"text", compressible(50'000)}};
+    for (int const flags : {0, 2, 4, 6}) {
+        ZipFile imploded(ZU_METHOD_IMPLODE, flags);
+        for (auto const& [name, content] : shortFiles) {
+            ClassicImploder imploder(flags);
+            imploder.put(content);
+            imploded.add(name, content, imploder.imploded());
+        }
+        writeFile(archive, imploded.whole());
+        EXPECT_EQ(difference(readAll(newContext()), shortFiles), "") << flags;
+    }
 }

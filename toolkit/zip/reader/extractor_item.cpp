@@ -1,6 +1,8 @@
 #include "codecs/bzip2/bzip2_extract_stream.h"
+#include "codecs/implode/implode_extract_stream.h"
 #include "codecs/inflate/deflate_extract_stream.h"
 #include "codecs/lzma/lzma_streams.h"
+#include "codecs/lzw/shrunk_extract_stream.h"
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/sub_stream.h"
 #include "zip/reader/data_sub_stream.h"
@@ -32,10 +34,18 @@ ZuPtr<ZuStream> inflate(Compressed const& from)
     return DeflateExtractStream::create(from.data, from.method, false);
 }
 
+ZuPtr<ZuStream> explode(Compressed const& from)
+{
+    return KVDImplodeExtractStream::create(from.data, from.method, from.generalFlags);
+}
+
 constexpr Decoder decoders[] = {
     {ZU_METHOD_STORE, [](Compressed const& from) { return ZuPtr(from.data); }},
+    {ZU_METHOD_SHRINK, [](Compressed const& from) { return ZuPtr<ZuStream>(ShrunkExtractStream::create(from.data)); }},
+    {ZU_METHOD_IMPLODE, explode},
     {ZU_METHOD_DEFLATE, inflate},
     {ZU_METHOD_DEFLATE64, inflate},
+    {ZU_METHOD_KVD_IMPLODE, explode},
     {ZU_METHOD_BZIP2, [](Compressed const& from) { return ZuPtr<ZuStream>(BZip2ExtractStream::create(from.data, 0)); }},
     {ZU_METHOD_LZMA,
      [](Compressed const& from) { return ZuPtr<ZuStream>(LZMAExtractStream::create(from.data, from.size)); }},
