@@ -93,7 +93,8 @@ bool ZipExtractArchive::initializeStream(ZuStream* stream)
     archiveStream_ = stream;
     // The end of an entry of unknown length is only seen when it has been read.
     if (archiveFlags_ & ZuArchiveFlag::sequential)
-        archiveStream_ = BufferWindowStream::create(BufferedStream::create(stream, sequentialBuffer), decoderBufferSize);
+        archiveStream_ =
+            BufferWindowStream::create(BufferedStream::create(stream, sequentialBuffer), decoderBufferSize);
     return true;
 }
 
