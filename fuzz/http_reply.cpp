@@ -1,0 +1,19 @@
+// A web server answers whatever it likes.
+
+#include "zip/fetch/http.h"
+#include "zip/fetch/scripted_server.h"
+
+extern "C" int LLVMFuzzerTestOneInput(std::uint8_t const* data, std::size_t size)
+{
+    ScriptedServer const server({std::string(data, data + size)});
+    FetchUrl const url(fetchParseURL(("http://127.0.0.1:" + server.port + "/").c_str()));
+    fetch_url_stat stat;
+    // A single attempt: redirects lead anywhere.
+    FILE* const stream = fetchGetHTTP(url.get(), &stat, "dA", nullptr, 0, nullptr);
+    char piece[1000];
+    while (stream && std::fread(piece, 1, sizeof piece, stream) > 0) {
+    }
+    if (stream)
+        std::fclose(stream);
+    return 0;
+}

@@ -1,0 +1,91 @@
+// A server that gives each connection the next of some prepared answers, and keeps what was asked.
+
+#pragma once
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <string>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+#include <vector>
+
+class ScriptedServer {
+public:
+    // PORT in an answer becomes the server's own. An answer "silence" keeps the peer waiting until it hangs up.
+    explicit ScriptedServer(std::vector<std::string> answers)
+        : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
+    {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        ::bind(socket_, reinterpret_cast<sockaddr*>(&address), size);
+        ::listen(socket_, 8);
+        ::getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size);
+        port = std::to_string(ntohs(address.sin_port));
+        thread_ = std::thread([this, answers = std::move(answers)] {
+            for (std::string const& answer : answers)
+                serve(answer);
+        });
+    }
+
+    // Ends the server; answers that nobody asked for are left.
+    std::vector<std::string> const& getRequests()
+    {
+        if (thread_.joinable()) {
+            ::shutdown(socket_, SHUT_RDWR);
+            thread_.join();
+        }
+        return requests_;
+    }
+
+    ~ScriptedServer()
+    {
+        getRequests();
+        ::close(socket_);
+    }
+
+    std::string port;
+
+private:
+    void serve(std::string answer)
+    {
+        int const peer = ::accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC);
+        if (peer < 0)
+            return;
+        requests_.push_back(readRequest(peer));
+        for (std::size_t at = 0; (at = answer.find("PORT", at)) != answer.npos;)
+            answer.replace(at, 4, port);
+        if (answer == "silence") {
+            char byte;
+            while (::recv(peer, &byte, 1, 0) > 0) {
+            }
+        } else {
+            ::send(peer, answer.data(), answer.size(), MSG_NOSIGNAL);
+        }
+        ::close(peer);
+    }
+
+    static std::string readRequest(int peer)
+    {
+        std::string request;
+        std::size_t wanted = std::string::npos;
+        char piece[4096];
+        while (request.size() < wanted) {
+            ssize_t const count = ::recv(peer, piece, sizeof piece, 0);
+            if (count <= 0)
+                break;
+            request.append(piece, count);
+            std::size_t const end = request.find("\r\n\r\n");
+            std::size_t const length = request.find("Content-Length: ");
+            if (end != request.npos)
+                wanted = end + 4 + (length < end ? std::stoul(request.substr(length + 16)) : 0);
+        }
+        return request;
+    }
+
+    int socket_;
+    std::vector<std::string> requests_;
+    std::thread thread_;
+};
