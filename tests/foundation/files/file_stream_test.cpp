@@ -9,8 +9,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <csignal>
 #include <random>
 #include <sys/mount.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -115,11 +118,8 @@ TEST(FileStream, SaysNoWhereItMayNotWrite)
     ZuPtr<ZuStream> const reader = openStream(folder / "file", ZuFileAccess::read, ZuFileDisposition::openExisting);
     EXPECT_FALSE(reader->setSize(1));
     EXPECT_FALSE(reader->reserve(1, 0));
-    EXPECT_NE(statusOf([&] {
-                  reader->write("x", 1);
-                  reader->close();
-              }),
-              0);
+    EXPECT_NE(statusOf([&] { reader->write("x", 1); }), 0);
+    EXPECT_EQ(readText(reader, 3), "234") << "still good for reading";
     unsigned int status = 0;
     zuCreateFileStream(WidePath(folder / "link"), ZuFileAccess::write, 0, ZuFileDisposition::truncateExisting, &status,
                        nullptr, ZuFileFlag::noFollow);
@@ -287,6 +287,41 @@ TEST(FileStream, APipeCanOnlyGoOn)
     EXPECT_EQ(readText(reader, 100), "0123456789abc");
     reader->close();
     EXPECT_EQ(::close(ends[0]), -1);
+}
+
+TEST(FileStream, APipeGoesOnAfterASignal)
+{
+    struct sigaction handled = {}, before;
+    handled.sa_handler = [](int) {};
+    ASSERT_EQ(::sigaction(SIGUSR1, &handled, &before), 0);
+    std::string const sent = numberedText(1'000'000);
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    std::string received;
+    std::atomic<bool> isReading = true;
+    std::thread reading([&] {
+        ZuPtr<ZuStream> const reader = zuCreateFileStreamFromDescriptor(ends[0], 0, 0, 0, "r");
+        received = readText(reader, sent.size() + 1);
+        isReading = false;
+    });
+    std::thread writing([&] {
+        ZuPtr<ZuStream> const writer = zuCreateFileStreamFromDescriptor(ends[1], 0, 0, 0, "w");
+        for (std::size_t at = 0; at < sent.size(); at += 1000) {
+            writer->write(sent.data() + at, 1000);
+            if (at % 100'000 == 0)
+                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+        writer->close();
+    });
+    while (isReading) {
+        ::pthread_kill(reading.native_handle(), SIGUSR1);
+        ::pthread_kill(writing.native_handle(), SIGUSR1);
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    writing.join();
+    reading.join();
+    ::sigaction(SIGUSR1, &before, nullptr);
+    EXPECT_TRUE(received == sent);
 }
 
 TEST(FileStream, AClosedPipeIsAnError)

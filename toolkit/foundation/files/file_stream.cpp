@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -31,12 +32,14 @@ bool createFolders(ZuString const& path)
     return g_pFileSystem->createFolder(folder, nullptr);
 }
 
-// Answers what was written before an error.
-std::size_t writeAt(int descriptor, char const* from, std::size_t size, off_t start)
+// Answers what was written before an error. A pipe has no places, so there is no start.
+std::size_t writeAll(int descriptor, char const* from, std::size_t size, std::optional<off_t> start)
 {
+    BrokenPipeAsError const guard(!start);
     std::size_t done = 0;
     while (done < size) {
-        ssize_t const count = ::pwrite(descriptor, from + done, size - done, start + done);
+        ssize_t const count = start ? ::pwrite(descriptor, from + done, size - done, *start + done)
+                                    : ::write(descriptor, from + done, size - done);
         if (count < 0 && errno != EINTR)
             break;
         done += std::max<ssize_t>(count, 0);
@@ -95,10 +98,11 @@ ZuPtr<FileStream> FileStream::create(std::FILE* file, unsigned short flags, wcha
     stream->name_ = name;
     stream->file_ = file;
     stream->descriptor_ = ::fileno(file);
-    if (stream->isSpecial())
-        return stream;
+    stream->isReadOnly_ = (::fcntl(stream->descriptor_, F_GETFL) & O_ACCMODE) == O_RDONLY;
     // What stdio still holds comes before what is written here.
     std::fflush(file);
+    if (stream->isSpecial())
+        return stream;
     stream->position_ = std::max<off_t>(0, ::ftello(file));
     return stream;
 }
@@ -112,7 +116,8 @@ ZuPtr<FileStream> FileStream::create(int descriptor)
 }
 
 FileStream::FileStream(unsigned int access, unsigned int share, unsigned int disposition, unsigned short flags)
-    : access_(access), share_(share), disposition_(disposition & ~ZuFileDisposition::createFolders), flags_(flags)
+    : access_(access), share_(share), disposition_(disposition & ~ZuFileDisposition::createFolders), flags_(flags),
+      isReadOnly_(access == ZuFileAccess::read)
 {
 }
 
@@ -241,14 +246,19 @@ void FileStream::handToStdio()
 
 unsigned int FileStream::readSpecial(void* buffer, unsigned int size)
 {
-    std::size_t const count = ::fread_unlocked(buffer, 1, size, file_);
-    position_ += count;
-    if (count < size && ::ferror_unlocked(file_)) {
+    std::size_t done = 0;
+    for (;;) {
+        std::size_t const count = ::fread_unlocked(static_cast<char*>(buffer) + done, 1, size - done, file_);
+        done += count;
+        position_ += count;
+        if (done == size || !::ferror_unlocked(file_))
+            return done;
         int const error = errno;
         std::clearerr(file_);
-        throwSystemError(name_, error);
+        // A signal that the host handles is no reason to stop.
+        if (error != EINTR)
+            throwSystemError(name_, error);
     }
-    return count;
 }
 
 unsigned int FileStream::write(void const* buffer, unsigned int size)
@@ -259,10 +269,10 @@ unsigned int FileStream::write(void const* buffer, unsigned int size)
     if (!buffer)
         throw ZuException(ZuStatus::invalidArgument);
     checkLoss();
+    if (isReadOnly_)
+        throw ZuFileException(writingStatus(EBADF), name_, ZuStatus::fileError);
     checkKind();
-    if (isSpecial())
-        writeSpecial(buffer, size);
-    else if (!writeBlocks(static_cast<char const*>(buffer), size))
+    if (!writeBlocks(static_cast<char const*>(buffer), size))
         failWriting(errno);
     return size;
 }
@@ -278,7 +288,7 @@ bool FileStream::writeBlocks(char const* from, unsigned int size)
                 return false;
             blockSize_ = 0;
             if (size >= blockCapacity) {
-                std::size_t const count = writeAt(descriptor_, from, size, position_);
+                std::size_t const count = writeAll(descriptor_, from, size, placeOf(position_));
                 position_ += count;
                 return count == size;
             }
@@ -299,29 +309,11 @@ bool FileStream::writeBlocks(char const* from, unsigned int size)
     return true;
 }
 
-void FileStream::writeSpecial(void const* buffer, unsigned int size)
-{
-    BrokenPipeAsError const guard(true);
-    isChanged_ = true;
-    std::size_t const count = ::fwrite_unlocked(buffer, 1, size, file_);
-    position_ += count;
-    if (count < size || ::ferror_unlocked(file_)) {
-        int const error = errno;
-        std::clearerr(file_);
-        failWriting(error);
-    }
-}
-
 bool FileStream::writeOut()
 {
     if (!isChanged_)
         return true;
-    if (isSpecial()) {
-        BrokenPipeAsError const guard(true);
-        isChanged_ = std::fflush(file_) != 0;
-        return !isChanged_;
-    }
-    std::size_t const count = writeAt(descriptor_, block_.data(), blockSize_, blockStart_);
+    std::size_t const count = writeAll(descriptor_, block_.data(), blockSize_, placeOf(blockStart_));
     blockStart_ += count;
     blockSize_ -= count;
     isChanged_ = blockSize_ > 0;

@@ -4,6 +4,7 @@
 
 #include <Brimcore/foundation/file_system.h>
 
+#include <optional>
 #include <vector>
 
 class FileStream : public ZuCounted<ZuStream, ZuExtraStat> {
@@ -53,13 +54,17 @@ private:
     void checkLoss() const;
     [[noreturn]] void failWriting(int error);
 
-    // Pipes and terminals, which have no places to go to, pass through stdio.
+    // Pipes and terminals, which have no places to go to, are read through stdio. They aren't written so: it drops what
+    // it holds when a signal comes in between.
     bool isSpecial() const { return (flags_ & ZuFileFlag::notRegular) != 0; }
+    std::optional<off_t> placeOf(unsigned long long position) const
+    {
+        return isSpecial() ? std::nullopt : std::optional<off_t>(position);
+    }
     // A path doesn't tell what it leads to: the first write or move finds out.
     void checkKind();
     void handToStdio();
     unsigned int readSpecial(void* buffer, unsigned int size);
-    void writeSpecial(void const* buffer, unsigned int size);
 
     // Both move on by what they do: less than asked at the end of the file, and at an error, which errno tells.
     unsigned int readBlocks(char* to, unsigned int size);
@@ -77,13 +82,14 @@ private:
     unsigned int share_;
     unsigned int disposition_;
     unsigned short flags_;
+    bool isReadOnly_;
     bool isKindKnown_ = false;
     bool atEnd_ = false;
     bool endsAtKnownSize_ = false;
     unsigned long long knownSize_ = 0;
     unsigned long long position_ = 0;
 
-    // A part of a regular file, read ahead or still to be written: moving about in it asks the system nothing.
+    // A part of the file, read ahead or still to be written: moving about in it asks the system nothing.
     std::vector<char> block_;
     unsigned long long blockStart_ = 0;
     std::size_t blockSize_ = 0;
