@@ -51,6 +51,30 @@ TEST(Date, IsPackedAsLocalDosTimeAndBack)
     }
 }
 
+// What was converted before makes no difference.
+TEST(Date, ReadsDosTimesAroundAClockChangeOneWay)
+{
+    constexpr struct {
+        char const* what;
+        char const* zone;
+        unsigned short time;
+        long long seconds;
+    } cases[] = {
+        {"02:30, which comes twice", berlin, 0x13C0, 1729989000},
+        {"01:58", berlin, 0x0F40, 1729987080},
+        {"03:02", berlin, 0x1840, 1729994520},
+        {"01:02, a minute behind a change", "XXX0YYY,M3.5.0,M10.5.0/1:01", 0x0840, 1729990920},
+    };
+    for (auto const& c : cases) {
+        TimeZone const zone(c.zone);
+        // 2024-10-27, after a date in winter, one in summer, and 01:00 of that day.
+        for (auto const& [date, time] : {std::pair(0x5821, 0), {0x58E1, 0}, {0x595B, 0x0800}}) {
+            ZuDate const other(date, time);
+            EXPECT_EQ(ZuDate(0x595B, c.time).getStdTime64(), c.seconds) << c.what;
+        }
+    }
+}
+
 TEST(Date, TakesUtcFieldsWhateverTheLocalClockDoes)
 {
     // In that night 02:30 doesn't exist in Berlin.

@@ -22,23 +22,49 @@ long long secondsOfUtc(std::tm const& fields)
     return (day + hours(fields.tm_hour) + minutes(fields.tm_min) + seconds(fields.tm_sec)).time_since_epoch().count();
 }
 
-// mktime looks at the system's zone file each time, which takes longer than all else that is done to read an archive's
-// entry. Neighbours mostly have dates of the same hour, and clocks are changed at full quarters.
-long long secondsOfLocalTime(std::tm& fields)
+// How far the local clock is ahead of UTC at a time.
+long long clockOffset(std::time_t seconds)
 {
-    struct Quarter {
-        long long start = -1;
-        long long offset = 0;
-        std::string zone;
-    };
-    thread_local Quarter last;
+    std::tm fields;
+    return ::localtime_r(&seconds, &fields) ? fields.tm_gmtoff : 0;
+}
 
-    long long const asUtc = secondsOfUtc(fields);
+// The same for what the local clock shows between two times, all given as if they were UTC.
+struct Stretch {
+    long long start = 0;
+    long long end = 0;
+    long long offset = 0;
+};
+
+Stretch stretchAround(long long shown)
+{
+    constexpr long long minute = 60, day = 86'400;
+    auto const startOf = [&](long long unit) { return shown - (shown % unit + unit) % unit; };
+    long long const today = startOf(day);
+    long long const before = clockOffset(today - day), after = clockOffset(today + 2 * day);
+    if (before == after)
+        return {today, today + day, before};
+    // A clock that is put back shows an hour twice, and the first one is taken: mktime would go by what was converted
+    // before. An hour that is left out is counted on from the time before it.
+    long long const start = startOf(minute);
+    bool const isChanged = clockOffset(start - before) != before && clockOffset(start - after) == after;
+    return {start, start + minute, isChanged ? after : before};
+}
+
+// Asking for the zone takes longer than all else that is done to read an archive's entry, and neighbours mostly have
+// dates of the same day.
+long long secondsOfLocalTime(long long shown)
+{
+    thread_local Stretch last;
+    thread_local std::string lastZone;
     char const* const variable = std::getenv("TZ");
     std::string_view const zone = variable ? variable : "";
-    if (long long const start = asUtc / 900; start != last.start || zone != last.zone)
-        last = {start, std::mktime(&fields) - asUtc, std::string(zone)};
-    return asUtc + last.offset;
+    if (shown < last.start || shown >= last.end || zone != lastZone) {
+        ::tzset();
+        last = stretchAround(shown);
+        lastZone = zone;
+    }
+    return shown - last.offset;
 }
 
 } // namespace
@@ -65,8 +91,7 @@ ZuDate::ZuDate(unsigned short dosDate, unsigned short dosTime)
     fields.tm_hour = dosTime >> 11;
     fields.tm_min = dosTime >> 5 & 63;
     fields.tm_sec = (dosTime & 31) * 2;
-    fields.tm_isdst = -1;
-    seconds_ = secondsOfLocalTime(fields);
+    seconds_ = secondsOfLocalTime(secondsOfUtc(fields));
 }
 
 unsigned long long ZuDate::getFileTime() const
@@ -106,10 +131,8 @@ void ZuDate::shiftToLocal()
 void ZuDate::shiftToGMT()
 {
     std::tm fields;
-    if (!getGmtTm(&fields))
-        return;
-    fields.tm_isdst = -1;
-    seconds_ = std::mktime(&fields);
+    if (getGmtTm(&fields))
+        seconds_ = secondsOfLocalTime(seconds_);
 }
 
 // Archives may hold any 64 bits as a date, so the arithmetic wraps round instead of overflowing.
