@@ -280,6 +280,7 @@ TEST(FileSystem, MakesTemporaryNamesWhereItCan)
 
     g_pFileSystem->createTempFolder(name, WidePath(folder.path()));
     EXPECT_TRUE(g_pFileSystem->isFolder(name));
+    EXPECT_EQ(statusOf([&] { g_pFileSystem->createTempFolder(name, L""); }), ZuStatus::invalidArgument);
 }
 
 TEST(FileSystem, MovesWithinOneFileSystem)

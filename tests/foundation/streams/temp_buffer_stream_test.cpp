@@ -57,6 +57,7 @@ TEST(TempBufferStream, RemovesItsFile)
 TEST(TempBufferStream, StaysWithinItsDataInMemory)
 {
     ZuPtr<ZuStream> const stream = TempBufferStream::create(L"/", 8);
+    EXPECT_EQ(readText(stream, 1), "");
     stream->write("012345", 6);
     EXPECT_EQ(stream->seek(9, ZU_SEEK_BEGIN), 6);
     constexpr std::pair<long long, ZU_SEEK_DIR> outside[] = {

@@ -79,6 +79,8 @@ unsigned int FileSystem::getTempFile(std::FILE** file, ZuString& name, wchar_t c
 
 ZuString& FileSystem::createTempFolder(ZuString& out, wchar_t const* folder)
 {
+    if (folder && !*folder)
+        throw ZuException(ZuStatus::invalidArgument);
     for (std::string& name : templatesFor(folder)) {
         if (::mkdtemp(name.data()))
             return out = name.c_str();
