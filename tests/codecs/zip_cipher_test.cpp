@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 namespace {
 
 std::uint8_t const* bytes(std::string const& text)
@@ -42,6 +44,7 @@ TEST(MD5, GivesThePublishedDigests)
             std::array<std::uint8_t, 16> result;
             MD5Final(result.data(), &context);
             EXPECT_EQ(hexOf(result), digest) << text;
+            EXPECT_EQ(std::memcmp(&context, std::array<char, sizeof context>{}.data(), sizeof context), 0);
         }
 }
 

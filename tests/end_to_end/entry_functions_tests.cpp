@@ -2,11 +2,19 @@
 
 #include "helpers/temporary_folder.h"
 
+#include <Brimcore/codecs/zip_cipher.h>
 #include <daxsync.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <memory>
+
+static bool isForeignMd5Used = false;
+
+void MD5Init(MD5_CTX_ZU*)
+{
+    isForeignMd5Used = true;
+}
 
 namespace {
 
@@ -41,6 +49,15 @@ protected:
     TemporaryFolder const folder_;
     std::unique_ptr<daxsync_pair, decltype(&daxsync_delete)> pair_{nullptr, daxsync_delete};
 };
+
+// A host may bring another library that exports this name, as libbsd does. The first one found by the loader, here the
+// program's own, is everybody's.
+TEST(ExportedFunctions, ArentReplacedInsideTheLibrary)
+{
+    std::uint8_t header[12];
+    zucrypt_init(header, 1, 2, 3);
+    EXPECT_FALSE(isForeignMd5Used);
+}
 
 TEST_F(EntryFunctions, AnswerBeforeTheFirstCycle)
 {

@@ -1,5 +1,4 @@
 #include <Brimcore/codecs/zip_cipher.h>
-#include <Brimcore/foundation/text_functions.h>
 
 #include <algorithm>
 #include <array>
@@ -96,5 +95,5 @@ void MD5Final(std::uint8_t* digest, MD5_CTX_ZU* context)
     std::memcpy(padding.data() + length, &bits, sizeof(bits));
     MD5Update(context, padding.data(), length + sizeof(bits));
     std::memcpy(digest, context->state, 16);
-    zuCleanseMemory(context, sizeof(*context));
+    ::explicit_bzero(context, sizeof(*context));
 }

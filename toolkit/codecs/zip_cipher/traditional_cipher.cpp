@@ -1,3 +1,5 @@
+#include "foundation/values/crc_table.h"
+
 #include <Brimcore/codecs/zip_cipher.h>
 
 namespace {
@@ -15,9 +17,9 @@ public:
 
     void update(std::uint8_t plain)
     {
-        first_ = crcStep(plain, first_);
+        first_ = crc32Step(plain, first_);
         second_ = (second_ + (first_ & 0xFF)) * 134775813 + 1;
-        third_ = crcStep(second_ >> 24, third_);
+        third_ = crc32Step(second_ >> 24, third_);
     }
 
     std::uint8_t nextByte() const
@@ -27,11 +29,6 @@ public:
     }
 
 private:
-    static std::uint32_t crcStep(std::uint8_t byte, std::uint32_t crc)
-    {
-        return crc >> 8 ^ CrcTable[(crc ^ byte) & 0xFF];
-    }
-
     std::uint32_t* const keys_;
     std::uint32_t first_, second_, third_;
 };

@@ -1,28 +1,12 @@
 #include "crypto/hash/checksums.h"
 
+#include "foundation/values/crc_table.h"
+
 #include <zlib.h>
 
-#include <array>
 #include <span>
 
 namespace {
-
-// The register after each byte. Mirrored: the lowest bit comes first, else the highest of width bits.
-constexpr std::array<std::uint32_t, 256> crcTable(std::uint32_t polynomial, unsigned int width, bool mirrored)
-{
-    std::array<std::uint32_t, 256> table{};
-    for (std::uint32_t i = 0; i < table.size(); ++i) {
-        std::uint32_t value = mirrored ? i : i << (width - 8);
-        for (int bit = 0; bit < 8; ++bit) {
-            if (mirrored)
-                value = value >> 1 ^ (value & 1 ? polynomial : 0);
-            else
-                value = value << 1 ^ (value >> (width - 1) & 1 ? polynomial : 0);
-        }
-        table[i] = value;
-    }
-    return table;
-}
 
 constexpr auto crc16Table = crcTable(0xA001, 16, true);
 constexpr auto crc24Table = crcTable(0x1864CFB, 24, false);
