@@ -4,6 +4,8 @@
 
 #include <openssl/x509v3.h>
 
+#include <algorithm>
+
 std::optional<std::wstring> nameText(ASN1_STRING const* text)
 {
     unsigned char* utf8 = nullptr;
@@ -24,6 +26,12 @@ std::optional<std::wstring> nameAttribute(X509_NAME const* name, int nid)
     for (int i = -1; (i = X509_NAME_get_index_by_NID(name, nid, i)) >= 0;)
         last = i;
     return last < 0 ? std::nullopt : nameText(X509_NAME_ENTRY_get_data(X509_NAME_get_entry(name, last)));
+}
+
+bool isSameName(std::wstring_view a, std::wstring_view b)
+{
+    auto const lower = [](wchar_t c) { return c >= L'A' && c <= L'Z' ? c - L'A' + L'a' : c; };
+    return std::ranges::equal(a, b, {}, lower, lower);
 }
 
 std::wstring printName(X509_NAME const* name, bool oneLine)

@@ -8,9 +8,14 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 
 // The most specific value of the attribute. Without one, or with a zero character inside, there is nothing.
 std::optional<std::wstring> nameAttribute(X509_NAME const* name, int nid);
+
+// Whether two names, addresses or key numbers are one. Case counts for none but ASCII letters: others change into one
+// another, so that the Kelvin sign would pass for a K.
+bool isSameName(std::wstring_view a, std::wstring_view b);
 
 // The whole name, the most specific part first; one part a line, or all in one.
 std::wstring printName(X509_NAME const* name, bool oneLine);

@@ -77,16 +77,18 @@ bool zuOpenSSL2CAPI_DSA(ZuBuffer const& der, ZuBuffer& signature)
     if (rest[1] > oneLengthByte || rest[1] == 0x80)
         return false;
     std::size_t const length = rest[lengthBytes];
-    // One byte for the tag and the lengths of both numbers belong to no half.
-    std::size_t const half = (rest.size() - std::min<std::size_t>(rest.size(), 4 + lengthBytes)) / 2;
+    // The tags and lengths belong to no half.
+    std::size_t half = (rest.size() - std::min<std::size_t>(rest.size(), 4 + lengthBytes)) / 2;
     rest = rest.subspan(1 + lengthBytes);
     if (length < 4 || length > rest.size())
         return false;
     rest = rest.first(length);
     auto const first = takeInteger(rest);
     auto const second = first ? takeInteger(rest) : std::nullopt;
-    if (!second || !rest.empty() || first->size() > half || second->size() > half || half == 0)
+    if (!second || !rest.empty())
         return false;
+    // One number may be much shorter than the other.
+    half = std::max({half, first->size(), second->size()});
     ZuBuffer halves;
     halves.allocate(2 * half, true);
     std::ranges::reverse_copy(*first, halves.bytes());

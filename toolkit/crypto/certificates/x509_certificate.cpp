@@ -79,21 +79,35 @@ void assignNumber(ZuBuffer& blob, unsigned int value, unsigned int size)
 
 bool isSame(std::optional<std::wstring> const& text, wchar_t const* name)
 {
-    return text && ZuString::compareIgnoreCase(text->c_str(), name) == 0;
+    return text && name && isSameName(*text, name);
 }
 
-// What a name is shown as: its first address, all of it, or its most telling part.
-std::wstring shownName(X509_NAME const* name, unsigned int flags)
+// What a name is shown as: its address, all of it, or the wanted part.
+std::wstring shownName(X509_NAME const* name, unsigned int flags, int part)
 {
     if ((flags & 0xFFFF0000) == email)
         return nameAttribute(name, NID_pkcs9_emailAddress).value_or(L"");
     if (!(flags & shortName))
         return printName(name, flags & inOneLine);
-    for (int const nid : {NID_commonName, NID_organizationalUnitName, NID_organizationName, NID_pkcs9_emailAddress}) {
-        if (auto value = nameAttribute(name, nid); value && !value->empty())
-            return *std::move(value);
-    }
-    return {};
+    return nameAttribute(name, part).value_or(L"");
+}
+
+// The same of the certificate's name, or of an alternative one where it has nothing to show.
+std::wstring shownNameOf(X509* certificate, unsigned int flags, int part)
+{
+    bool const issuerWanted = (flags & 0xFFFF0000) == issuer;
+    std::wstring name =
+        shownName(issuerWanted ? X509_get_issuer_name(certificate) : X509_get_subject_name(certificate), flags, part);
+    if (!name.empty())
+        return name;
+    findAlternativeName(certificate, issuerWanted, [&](GENERAL_NAME const& alternative) {
+        if (alternative.type == GEN_DIRNAME)
+            name = shownName(alternative.d.directoryName, flags, part);
+        else if (alternative.type == GEN_EMAIL && (flags & 0xFFFF0000) == email)
+            name = nameText(alternative.d.rfc822Name).value_or(L"");
+        return !name.empty();
+    });
+    return name;
 }
 
 } // namespace
@@ -209,18 +223,11 @@ bool BaseCertOpenSSL::getText(ZuString& text, unsigned int flags)
 
 unsigned int BaseCertOpenSSL::getName(ZuString& text, unsigned int flags)
 {
-    X509* const certificate = getX509();
-    bool const issuerWanted = kindOf(flags) == issuer;
-    std::wstring name =
-        shownName(issuerWanted ? X509_get_issuer_name(certificate) : X509_get_subject_name(certificate), flags);
-    if (name.empty()) {
-        findAlternativeName(certificate, issuerWanted, [&](GENERAL_NAME const& alternative) {
-            if (alternative.type == GEN_DIRNAME)
-                name = shownName(alternative.d.directoryName, flags);
-            else if (alternative.type == GEN_EMAIL && kindOf(flags) == email)
-                name = nameText(alternative.d.rfc822Name).value_or(L"");
-            return !name.empty();
-        });
+    std::wstring name;
+    // The most telling part first, wherever it stands.
+    for (int const part : {NID_commonName, NID_organizationalUnitName, NID_organizationName, NID_pkcs9_emailAddress}) {
+        if (name = shownNameOf(getX509(), flags, part); !name.empty())
+            break;
     }
     text = name.c_str();
     return name.size();

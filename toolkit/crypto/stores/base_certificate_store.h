@@ -53,6 +53,9 @@ inline constexpr unsigned int nesting = 0x40000;
 
 } // namespace BestCertificate
 
+// The start of 1970 for those that are older, too: certificates tell no date before that.
+ZuDate validSince(ZuCertificate& certificate);
+
 ZuPtr<ZuCertificate> zuSelectBestCert(std::vector<ZuPtr<ZuCertificate>>& candidates, unsigned int flags);
 ZuPtr<CertificateIterator> zuSelectIter(CertificateIterator* source, unsigned int count,
                                         ZuCertificateStore::ZuSelect* criteria, bool any);

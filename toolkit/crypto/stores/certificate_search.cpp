@@ -1,4 +1,5 @@
 #include "crypto/certificates/certificate_id.h"
+#include "crypto/certificates/distinguished_name.h"
 #include "crypto/stores/base_certificate_store.h"
 
 #include <algorithm>
@@ -19,11 +20,6 @@ ZuPtr<ZuCertificate> findFirst(CertificateIterator* certificates, Test isRight)
     return {};
 }
 
-bool isSameText(std::wstring_view a, std::wstring_view b)
-{
-    return a.size() == b.size() && ZuString::compareIgnoreCase(ZuString(a), ZuString(b)) == 0;
-}
-
 // A key's full number has 16 digits; people also write the last 8.
 bool hasKeyId(ZuCertificate& certificate, std::wstring_view id)
 {
@@ -35,8 +31,8 @@ bool hasKeyId(ZuCertificate& certificate, std::wstring_view id)
     if (!certificate.getText(text, ZuCertificateInfo::keyId) || text.empty())
         return false;
     std::wstring_view const own = text.view();
-    return isSameText(own, id) ||
-           (id.size() == shortLength && own.size() == 2 * shortLength && isSameText(own.substr(shortLength), id));
+    return isSameName(own, id) ||
+           (id.size() == shortLength && own.size() == 2 * shortLength && isSameName(own.substr(shortLength), id));
 }
 
 bool hasSubject(ZuCertificate& certificate, wchar_t const* subject, unsigned int flags)

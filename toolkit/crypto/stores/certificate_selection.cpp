@@ -1,5 +1,7 @@
 #include "crypto/stores/base_certificate_store.h"
 
+#include "crypto/certificates/distinguished_name.h"
+
 #include <algorithm>
 #include <bit>
 
@@ -66,6 +68,13 @@ bool isBetter(Candidate const& candidate, Candidate const& best, unsigned int mo
 }
 
 } // namespace
+
+ZuDate validSince(ZuCertificate& certificate)
+{
+    ZuDate from;
+    certificate.getDate(from, validFrom);
+    return from;
+}
 
 ZuPtr<ZuCertificate> zuSelectBestCert(std::vector<ZuPtr<ZuCertificate>>& candidates, unsigned int flags)
 {
@@ -135,7 +144,7 @@ bool BaseCertStore::compareData(ZuCertificate* certificate, ZuSelect const& crit
     auto const* const characters = static_cast<wchar_t const*>(criterion.data);
     std::wstring_view const value(characters, wcsnlen(characters, criterion.dataSize / sizeof(wchar_t)));
     if (criterion.dataType == email)
-        return text.view().size() == value.size() && ZuString::compareIgnoreCase(text, ZuString(value)) == 0;
+        return isSameName(text.view(), value);
     return text.view() == value;
 }
 
@@ -205,9 +214,8 @@ ZuPtr<ZuCertificate> BaseCertStore::selectBestCert(std::vector<ZuPtr<ZuCertifica
     for (ZuPtr<ZuCertificate> const& certificate : candidates) {
         Candidate candidate;
         candidate.certificate = certificate;
-        ZuDate from;
         bool const hasEnd = certificate->getDate(candidate.until, validUntil);
-        candidate.valid = hasEnd && certificate->getDate(from, validFrom) && from < now && now < candidate.until;
+        candidate.valid = hasEnd && validSince(*certificate) <= now && now < candidate.until;
         candidate.fits = hasWantedUsage(*certificate, flags);
         if (scores) {
             candidate.score = calcTrustScore(certificate->check(0, nullptr), flags);

@@ -16,13 +16,6 @@ bool isSameCertificate(X509CertApple* a, X509CertApple* b)
     return a && b && X509_cmp(a->getX509(), b->getX509()) == 0;
 }
 
-bool beginsLater(ZuCertificate& a, ZuCertificate& b)
-{
-    ZuDate from, other;
-    return a.getDate(from, ZuCertificateInfo::validFrom) && b.getDate(other, ZuCertificateInfo::validFrom) &&
-           from > other;
-}
-
 } // namespace
 
 ZuPtr<CertStoreApple> CertStoreApple::create(ZuSession* session, unsigned int type, wchar_t const* name)
@@ -103,7 +96,8 @@ ZuPtr<ZuCertificate> CertStoreApple::add(ZuCertificate* certificate, unsigned in
     // The old one goes last: a private key that isn't stored elsewhere yet would be lost.
     bool const stored = kept->addMeToKeychain(session_.resolve());
     bool const replaces =
-        old && stored && (disposition == replace || (disposition == replaceOlder && beginsLater(*certificate, *old)));
+        old && stored &&
+        (disposition == replace || (disposition == replaceOlder && validSince(*certificate) > validSince(*old)));
     if (replaces) {
         auto* const oldKept = interfaceOf<X509CertApple>(static_cast<ZuCertificate*>(old));
         memory_->removeCertificate(old);

@@ -91,6 +91,12 @@ void CertStoreCollection::append(ZuCertificateStore* other)
     if (!other || other == this)
         throw ZuException(ZuStatus::invalidArgument);
     if (isLinkable(getType()) && isLinkable(other->getType() & typeMask)) {
+        // Two threads could close a circle together, in which a search would go round for ever.
+        static std::mutex linking;
+        std::lock_guard const oneAtATime(linking);
+        auto* const collection = interfaceOf<CertStoreCollection>(other);
+        if (collection && collection->reaches(this))
+            throw ZuException(ZuStatus::invalidArgument);
         std::lock_guard const lock(mutex_);
         linkedStores_.emplace_back(other);
         return;
@@ -102,6 +108,17 @@ void CertStoreCollection::append(ZuCertificateStore* other)
         if (auto* const x509 = interfaceOf<BaseCertOpenSSL>(static_cast<ZuCertificate*>(certificate)))
             x509->setValidationStore(this);
     }
+}
+
+bool CertStoreCollection::reaches(ZuCertificateStore* other)
+{
+    if (other == this)
+        return true;
+    std::lock_guard const lock(mutex_);
+    return std::ranges::any_of(linkedStores_, [&](ZuCertificateStore* store) {
+        auto* const collection = interfaceOf<CertStoreCollection>(store);
+        return collection && collection->reaches(other);
+    });
 }
 
 ZuPtr<CertificateIterator> CertStoreCollection::getIterator(unsigned int filter)

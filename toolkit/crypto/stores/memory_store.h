@@ -64,6 +64,8 @@ protected:
     ZuCertificateStore* weakTarget() override { return this; }
 
 private:
+    // Whether this store is the other one, or shows it.
+    bool reaches(ZuCertificateStore* other);
     ZuPtr<ZuCertificate> getNext(CertStoreCollectionPos& position) override;
     std::vector<ZuPtr<BaseCert>>* listFor(BaseCert& certificate);
     ZuBuffer savePayload(unsigned int flags) const;
