@@ -4,6 +4,7 @@
 
 #include "helpers/hex.h"
 #include "helpers/stream_helpers.h"
+#include "helpers/wide_path.h"
 
 #include "test_certificates.h"
 #include "test_session.h"
@@ -51,7 +52,13 @@ protected:
 TEST_F(CertificateStores, FindTheBestCertificateOfAName)
 {
     auto const store = CertStoreCollection::create(session, 0);
-    TestCertificate const certificates[] = {makeNamed("bob", -1), makeNamed("bob", 20), makeNamed("bob", 30),
+    // Devices without a clock make certificates that begin with Unix time.
+    TestCertificate const certificates[] = {makeNamed("bob", -1), makeNamed("bob", 20),
+                                            makeCertificate({.subject = {{NID_commonName, "bob"}},
+                                                             .extensions = {{NID_key_usage, "keyEncipherment"}},
+                                                             .serial = 1000,
+                                                             .from = -25'000,
+                                                             .until = 30}),
                                             makeNamed("bob", 40, "digitalSignature,nonRepudiation"),
                                             makeNamed("alice")};
     for (TestCertificate const& certificate : certificates)
@@ -119,6 +126,17 @@ TEST_F(CertificateStores, AreSavedForOthersToRead)
     auto const linking = CertStoreCollection::create(session, ZuStoreType::addressBook);
     linking->append(CertStoreCollection::create(session, ZuStoreType::addressBook));
     EXPECT_EQ(statusOf([&] { linking->sizeMax(0); }), 1601);
+}
+
+TEST_F(CertificateStores, ShowEachOtherInNoCircle)
+{
+    auto const create = [&] { return CertStoreCollection::create(session, ZuStoreType::addressBook); };
+    auto const a = create(), b = create(), c = create();
+    a->append(b);
+    b->append(c);
+    a->append(c);
+    EXPECT_EQ(statusOf([&] { c->append(a); }), 104);
+    EXPECT_FALSE(a->findBySubject(L"nobody", 0));
 }
 
 TEST_F(CertificateStores, AreFreedThoughTheirCertificatesKnowThem)
@@ -232,6 +250,17 @@ TEST_F(CertificateStores, ImportWhatOpensslWrites)
          "cat " + certificate + " && openssl rsa -traditional -aes128 -passout pass:secret -in " + key,
          {"secret"},
          "me* "},
+        {"PEM with a key of the old form, locked with a cipher that the host's OpenSSL lacks",
+         "cat " + certificate +
+             " && openssl rsa -provider legacy -provider default -traditional -des -passout pass:secret -in " + key,
+         {"wrong", "secret"},
+         "me* "},
+        {"PEM with a key locked with that cipher",
+         "cat " + certificate +
+             " && openssl pkcs8 -provider legacy -provider default -topk8 -v1 PBE-MD5-DES -passout pass:secret -in " +
+             key,
+         {"secret"},
+         "me* "},
         {"DER", "openssl x509 -outform der -in " + certificate, {}, "me "},
         {"something else", "cat /etc/passwd", {}, ""},
     };
@@ -286,6 +315,36 @@ TEST_F(CertificateStores, DontSpendYearsOnAKey)
                   "me ");
         EXPECT_EQ(session->asked.empty(), hopeless);
     }
+}
+
+// All attempts at all keys of a file count together.
+TEST_F(CertificateStores, DontSpendYearsOnManyKeys)
+{
+    OpenSslPtr<X509_SIG, X509_SIG_free> const locked(X509_SIG_new());
+    X509_ALGOR* algorithm = nullptr;
+    ASN1_OCTET_STRING* content = nullptr;
+    X509_SIG_getm(locked.get(), &algorithm, &content);
+    ASN1_OCTET_STRING_set(content, reinterpret_cast<unsigned char const*>("0123456789abcdef"), 16);
+    OpenSslPtr<X509_ALGOR, X509_ALGOR_free> const scheme(
+        PKCS5_pbe2_set_scrypt(EVP_aes_256_cbc(), nullptr, 0, nullptr, 1 << 16, 2, 1));
+    X509_ALGOR_copy(algorithm, scheme.get());
+    unsigned char* encoded = nullptr;
+    int const size = i2d_X509_SIG(locked.get(), &encoded);
+    std::string der(reinterpret_cast<char const*>(encoded), size);
+    OPENSSL_free(encoded);
+    // 2^22 rounds, for which OpenSSL lacks the memory: this takes no time.
+    std::size_t const rounds = der.find("\x02\x03\x01\0\0"s);
+    ASSERT_NE(rounds, der.npos);
+    der[rounds + 2] = 0x40;
+
+    std::string const path = writePem(folder / "me.pem", {makeNamed("me").certificate.get()});
+    FILE* const out = fopen(path.c_str(), "a");
+    for (int i = 0; i < 3; ++i)
+        PEM_write(out, PEM_STRING_PKCS8, "", reinterpret_cast<unsigned char const*>(der.data()), der.size());
+    fclose(out);
+    session->passphrases.assign(9, "wrong");
+    EXPECT_TRUE(zuCreateCertificateFromFile(session, WidePath(path), nullptr));
+    EXPECT_EQ(session->asked.size(), 2);
 }
 
 } // namespace

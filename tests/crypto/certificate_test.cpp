@@ -54,6 +54,14 @@ TEST(Certificate, TellsItsFields)
         EXPECT_EQ(text.view(), c.text) << c.flags;
     }
 
+    // A common name tells more than a unit, also when it stands among the alternative names.
+    ZuString alternative;
+    makeCertificate({.subject = {{NID_organizationalUnitName, "unit"}},
+                     .extensions = {{NID_subject_alt_name, "DER:3012A410300E310C300A06035504030C03616C74"}}})
+        .object()
+        ->getText(alternative, 0);
+    EXPECT_EQ(alternative.view(), L"alt");
+
     // openssl x509 -fingerprint sees the same certificate.
     TemporaryFolder const folder;
     std::string const file = writePem(folder / "c.pem", {made.certificate.get()});
@@ -95,6 +103,8 @@ TEST(Certificate, BearsOnlyItsOwnNames)
 
     ZuPtr<X509CertApple> const cut = makeCertificate({.subject = {{NID_commonName, "bank\0.evil"s}}}).object();
     EXPECT_FALSE(cut->hasName(L"bank", asName));
+    ZuPtr<X509CertApple> const foreign = makeCertificate({.subject = {{NID_commonName, "ban\u212A"}}}).object();
+    EXPECT_FALSE(foreign->hasName(L"bank", asName)) << "that was the Kelvin sign";
 }
 
 TEST(Certificate, KnowsAuthorities)
@@ -247,8 +257,8 @@ TEST(KeyFolder, KeepsIdentitiesUnderTheirPassphrase)
     EXPECT_TRUE(KeyFolder::certificates().empty());
     session->passphrases = {"secret"};
     EXPECT_TRUE(KeyFolder::add(made.certificate.get(), &key, session));
-    EXPECT_TRUE(KeyFolder::add(made.certificate.get(), &key, session)) << "it is there already";
-    EXPECT_EQ(session->asked, std::vector<std::wstring>(2, L"me"));
+    EXPECT_FALSE(KeyFolder::add(made.certificate.get(), &key, session)) << "the old one stays";
+    EXPECT_EQ(session->asked, std::vector<std::wstring>(3, L"me"));
     EXPECT_EQ(std::filesystem::status(folder / "data/brimcore/keys").permissions(), std::filesystem::perms::owner_all);
 
     session->asked.clear();
@@ -272,6 +282,15 @@ TEST(KeyFolder, KeepsIdentitiesUnderTheirPassphrase)
     session->passphrases = {"new"};
     EXPECT_TRUE(KeyFolder::identities(session).at(0).key->unlock());
 
+    // A mistyped passphrase is mended by adding the identity again. The next one also tidies up after a killed process.
+    writeFile(folder / "data/brimcore/keys/.daxel.abcdefghijkl.akf", "half a key");
+    session->passphrases = {"mistypde"};
+    EXPECT_TRUE(KeyFolder::add(made.certificate.get(), &key, session));
+    session->passphrases = {"mistyped"};
+    EXPECT_TRUE(KeyFolder::add(made.certificate.get(), &key, session));
+    session->passphrases = {"mistyped"};
+    EXPECT_TRUE(KeyFolder::identities(session).at(0).key->unlock());
+
     EXPECT_TRUE(KeyFolder::remove(made.certificate.get(), true));
     EXPECT_TRUE(std::filesystem::is_empty(folder / "data/brimcore/keys"));
 }
@@ -280,6 +299,7 @@ constexpr struct {
     char const *what, *signature, *der;
 } dsaCases[] = {
     {"a high bit in the first number", "01800203", "3009020300800102020302"},
+    {"a high bit beside a short number", "01800300", "30080203008001020103"},
     {"zeros at the top", "01000200",
      "3006020101"
      "020102"},

@@ -40,14 +40,36 @@ struct Findings {
 // One attempt to open a PKCS#12 file.
 class Pkcs12Reader {
 public:
-    Pkcs12Reader(char const* passphrase, int size) : passphrase_(passphrase), size_(size) {}
+    Pkcs12Reader(char const* passphrase, int size, DerivationBudget& budget)
+        : passphrase_(passphrase), size_(size), budget_(budget)
+    {
+    }
 
-    // False when the passphrase is wrong.
-    bool read(PKCS12* box)
+    Attempt read(PKCS12* box)
+    {
+        if (readSafes(box))
+            return Attempt::opened;
+        return isTooExpensive_ ? Attempt::hopeless : Attempt::wrongPassphrase;
+    }
+
+    Findings found;
+
+private:
+    static void freeSafes(STACK_OF(PKCS7) * safes) { sk_PKCS7_pop_free(safes, PKCS7_free); }
+    static void freeBags(STACK_OF(PKCS12_SAFEBAG) * bags) { sk_PKCS12_SAFEBAG_pop_free(bags, PKCS12_SAFEBAG_free); }
+
+    template <class Work>
+    bool allows(Work const* work)
+    {
+        isTooExpensive_ = !budget_.allows(work);
+        return !isTooExpensive_;
+    }
+
+    bool readSafes(PKCS12* box)
     {
         ASN1_INTEGER const* iterations = nullptr;
         PKCS12_get0_mac(nullptr, nullptr, nullptr, &iterations, box);
-        if (PKCS12_mac_present(box) && (!budget_.allows(iterations) || !PKCS12_verify_mac(box, passphrase_, size_)))
+        if (PKCS12_mac_present(box) && (!allows(iterations) || !PKCS12_verify_mac(box, passphrase_, size_)))
             return false;
         OpenSslPtr<STACK_OF(PKCS7), freeSafes> const safes(PKCS12_unpack_authsafes(box));
         for (int i = 0; safes && i < sk_PKCS7_num(safes.get()); ++i) {
@@ -58,18 +80,12 @@ public:
         return safes != nullptr;
     }
 
-    Findings found;
-
-private:
-    static void freeSafes(STACK_OF(PKCS7) * safes) { sk_PKCS7_pop_free(safes, PKCS7_free); }
-    static void freeBags(STACK_OF(PKCS12_SAFEBAG) * bags) { sk_PKCS12_SAFEBAG_pop_free(bags, PKCS12_SAFEBAG_free); }
-
     STACK_OF(PKCS12_SAFEBAG) * unpack(PKCS7* safe)
     {
         if (PKCS7_type_is_data(safe))
             return PKCS12_unpack_p7data(safe);
         bool const readable =
-            PKCS7_type_is_encrypted(safe) && safe->d.ptr && budget_.allows(safe->d.encrypted->enc_data->algorithm);
+            PKCS7_type_is_encrypted(safe) && safe->d.ptr && allows(safe->d.encrypted->enc_data->algorithm);
         return readable ? PKCS12_unpack_p7encdata(safe, passphrase_, size_) : nullptr;
     }
 
@@ -91,7 +107,7 @@ private:
         case NID_pkcs8ShroudedKeyBag: {
             X509_ALGOR const* encryption = nullptr;
             X509_SIG_get0(PKCS12_SAFEBAG_get0_pkcs8(bag), &encryption, nullptr);
-            if (!budget_.allows(encryption))
+            if (!allows(encryption))
                 return false;
             OpenSslPtr<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> const key(
                 PKCS12_decrypt_skey_ex(bag, passphrase_, size_, context, nullptr));
@@ -116,7 +132,8 @@ private:
 
     char const* passphrase_;
     int size_;
-    DerivationBudget budget_;
+    DerivationBudget& budget_;
+    bool isTooExpensive_ = false;
 };
 
 std::vector<Identity> readPkcs12(std::span<unsigned char const> data, wchar_t const* name, ZuSession* session)
@@ -129,37 +146,74 @@ std::vector<Identity> readPkcs12(std::span<unsigned char const> data, wchar_t co
         return {};
     OpenSslPtr<PKCS12, PKCS12_free> const owner(box);
     std::vector<Identity> found;
+    DerivationBudget budget;
     auto const open = [&](char const* passphrase, int size) {
-        Pkcs12Reader reader(passphrase, size);
-        bool const opened = reader.read(box);
-        if (opened)
+        Pkcs12Reader reader(passphrase, size, budget);
+        Attempt const attempt = reader.read(box);
+        if (attempt == Attempt::opened)
             found = reader.found.identities();
-        return opened;
+        return attempt;
     };
     openWithPassphrase(session, name, [&](std::string_view passphrase) {
+        if (!passphrase.empty())
+            return open(passphrase.data(), passphrase.size());
         // Writers disagree on whether no passphrase is an empty one.
-        return passphrase.empty() ? open(nullptr, 0) || open("", 0) : open(passphrase.data(), passphrase.size());
+        Attempt const first = open(nullptr, 0);
+        return first == Attempt::wrongPassphrase ? open("", 0) : first;
     });
     return found;
 }
 
-// One block of a PEM file, between its BEGIN and END.
-struct PemBlock {
-    char* name = nullptr;
-    char* header = nullptr;
-    unsigned char* data = nullptr;
-    long size = 0;
+// One block of a PEM file, between its BEGIN and END. It may hold a private key.
+class PemBlock {
+public:
+    // False at the end of the file.
+    bool read(BIO* file)
+    {
+        return PEM_read_bio_ex(file, &name_, &header_, &data_, &size_, PEM_FLAG_SECURE | PEM_FLAG_EAY_COMPATIBLE);
+    }
 
     PemBlock() = default;
     PemBlock(PemBlock const&) = delete;
     PemBlock& operator=(PemBlock const&) = delete;
     ~PemBlock()
     {
-        OPENSSL_free(name);
-        OPENSSL_free(header);
-        OPENSSL_clear_free(data, size);
+        OPENSSL_secure_free(name_);
+        OPENSSL_secure_free(header_);
+        OPENSSL_secure_clear_free(data_, size_);
     }
+
+    std::string_view name() const { return name_; }
+    char* header() const { return header_; }
+    std::span<unsigned char const> data() const { return {data_, static_cast<std::size_t>(size_)}; }
+
+private:
+    char* name_ = nullptr;
+    char* header_ = nullptr;
+    unsigned char* data_ = nullptr;
+    long size_ = 0;
 };
+
+EvpKeyPtr readPkcs8Key(PemBlock const& block, wchar_t const* name, ZuSession* session, DerivationBudget& budget)
+{
+    EvpKeyPtr key;
+    unsigned char const* data = block.data().data();
+    OpenSslPtr<X509_SIG, X509_SIG_free> const box(d2i_X509_SIG(nullptr, &data, block.data().size()));
+    if (!box)
+        return key;
+    X509_ALGOR const* encryption = nullptr;
+    X509_SIG_get0(box.get(), &encryption, nullptr);
+    openWithPassphrase(session, name, [&](std::string_view passphrase) {
+        if (!passphrase.empty() && budget.allows(encryption))
+            key = decryptKey(box.get(), passphrase);
+        if (key)
+            return Attempt::opened;
+        // Nobody is asked for what can't be tried.
+        DerivationBudget left = budget;
+        return left.allows(encryption) ? Attempt::wrongPassphrase : Attempt::hopeless;
+    });
+    return key;
+}
 
 int givePassphrase(char* buffer, int size, int, void* given)
 {
@@ -170,30 +224,28 @@ int givePassphrase(char* buffer, int size, int, void* given)
     return passphrase.size();
 }
 
-// Other forms of encryption cost next to nothing.
-bool isAffordable(PemBlock const& block)
-{
-    if (std::string_view(block.name) != PEM_STRING_PKCS8)
-        return true;
-    unsigned char const* data = block.data;
-    OpenSslPtr<X509_SIG, X509_SIG_free> const box(d2i_X509_SIG(nullptr, &data, block.size));
-    X509_ALGOR const* encryption = nullptr;
-    if (box)
-        X509_SIG_get0(box.get(), &encryption, nullptr);
-    return encryption && DerivationBudget().allows(encryption);
-}
-
-EvpKeyPtr readPemKey(PemBlock const& block, wchar_t const* name, ZuSession* session)
+// A key that isn't encrypted, or whose header names the cipher. Deriving that one's key costs next to nothing.
+EvpKeyPtr readTraditionalKey(PemBlock const& block, wchar_t const* name, ZuSession* session)
 {
     EvpKeyPtr key;
-    if (!isAffordable(block))
+    OSSL_LIB_CTX* const context = _zuGetInitOpenSSL().context();
+    EVP_CIPHER_INFO encryption;
+    if (!PEM_get_EVP_CIPHER_INFO(block.header(), &encryption))
         return key;
+    // The host's context may lack the old ciphers.
+    OpenSslPtr<EVP_CIPHER, EVP_CIPHER_free> const cipher(
+        encryption.cipher ? EVP_CIPHER_fetch(context, EVP_CIPHER_get0_name(encryption.cipher), nullptr) : nullptr);
+    if (encryption.cipher && !cipher)
+        return key;
+    encryption.cipher = cipher.get();
     openWithPassphrase(session, name, [&](std::string_view passphrase) {
-        BioPtr const text(BIO_new(BIO_s_secmem()));
-        if (text && PEM_write_bio(text.get(), block.name, block.header, block.data, block.size))
-            key.reset(PEM_read_bio_PrivateKey_ex(text.get(), nullptr, givePassphrase, &passphrase,
-                                                 _zuGetInitOpenSSL().context(), nullptr));
-        return key != nullptr;
+        SimpleSecureBuffer plain;
+        plain.assign(block.data().data(), block.data().size());
+        long size = plain.size();
+        unsigned char const* data = plain.bytes();
+        if (PEM_do_header(&encryption, plain.bytes(), &size, givePassphrase, &passphrase))
+            key.reset(d2i_AutoPrivateKey_ex(nullptr, &data, size, context, nullptr));
+        return key ? Attempt::opened : cipher ? Attempt::wrongPassphrase : Attempt::hopeless;
     });
     return key;
 }
@@ -201,17 +253,18 @@ EvpKeyPtr readPemKey(PemBlock const& block, wchar_t const* name, ZuSession* sess
 std::vector<Identity> readPem(std::span<unsigned char const> data, wchar_t const* name, ZuSession* session)
 {
     Findings found;
+    DerivationBudget budget;
     BioPtr const text = readerOf(data);
     for (;;) {
         PemBlock block;
-        if (!text || !PEM_read_bio(text.get(), &block.name, &block.header, &block.data, &block.size))
+        if (!text || !block.read(text.get()))
             return found.identities();
-        std::string_view const kind = block.name;
-        if (kind.ends_with("PRIVATE KEY")) {
-            if (EvpKeyPtr key = readPemKey(block, name, session))
+        if (block.name().ends_with("PRIVATE KEY")) {
+            if (EvpKeyPtr key = block.name() == PEM_STRING_PKCS8 ? readPkcs8Key(block, name, session, budget)
+                                                                 : readTraditionalKey(block, name, session))
                 found.keys.push_back(std::move(key));
-        } else if (kind.ends_with("CERTIFICATE")) {
-            if (X509Ptr certificate = decodeCertificate({block.data, static_cast<std::size_t>(block.size)}))
+        } else if (block.name().ends_with("CERTIFICATE")) {
+            if (X509Ptr certificate = decodeCertificate(block.data()))
                 found.certificates.push_back(std::move(certificate));
         }
     }

@@ -4,14 +4,17 @@
 #include "crypto/platform/random_bytes.h"
 #include "crypto/provider/algorithm_table.h"
 #include "crypto/provider/openssl_binding.h"
+#include "foundation/files/descriptor.h"
 
 #include <Brimcore/foundation/replace_file.h>
 
 #include <openssl/pkcs12.h>
 
 #include <cstdlib>
+#include <fcntl.h>
 #include <fstream>
 #include <pwd.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -80,8 +83,21 @@ ZuBuffer readFile(fs::path const& path)
     return content;
 }
 
+void removeUnfinishedFiles()
+{
+    std::error_code error, ignored;
+    for (fs::directory_iterator entry(keyFolder(), error), end; !error && entry != end; entry.increment(error)) {
+        if (entry->path().filename().native().starts_with(".daxel."))
+            fs::remove(entry->path(), ignored);
+    }
+}
+
 bool writeFile(fs::path const& path, std::span<unsigned char const> content)
 {
+    // Everybody who writes holds the folder meanwhile, so what is unfinished now was left by a killed process.
+    Descriptor const folder(::open(keyFolder().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (folder && ::flock(folder.number(), LOCK_EX) == 0)
+        removeUnfinishedFiles();
     std::error_code error;
     fs::path const unfinished = createBeside(path, error, 0600);
     if (error)
@@ -185,9 +201,10 @@ bool KeyFolder::add(X509* certificate, PrivateKey* key, ZuSession* session)
     if (!makeFolder())
         return false;
     bool const isThere = fs::exists(certificateFile, error);
-    // The key first: an identity is there once its certificate is. A key without one is left from an attempt that was
-    // broken off, perhaps because its passphrase was mistyped.
-    if (key && (!isThere || !fs::exists(keyFile, error)) && !storeKey(keyFile, *key, ownerOf(certificate), session))
+    // The key first: an identity is there once its certificate is. One that comes unencrypted takes the place of an old
+    // file, whose passphrase may have been mistyped: then nobody can open it any more.
+    if (key && (key->isPlain() || !isThere || !fs::exists(keyFile, error)) &&
+        !storeKey(keyFile, *key, ownerOf(certificate), session))
         return false;
     return isThere || writeFile(certificateFile, encodeCertificate(certificate).span());
 }

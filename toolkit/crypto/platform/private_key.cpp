@@ -28,18 +28,24 @@ bool askPassphrase(ZuSession* session, wchar_t const* name, bool again, SimpleSe
            ZuPasswordListener::given;
 }
 
-bool openWithPassphrase(ZuSession* session, wchar_t const* name, std::function<bool(std::string_view)> const& open)
+bool openWithPassphrase(ZuSession* session, wchar_t const* name, std::function<Attempt(std::string_view)> const& open)
 {
-    if (open({}))
-        return true;
-    for (int i = 0; i < mostRequests; ++i) {
+    Attempt last = open({});
+    for (int i = 0; i < mostRequests && last == Attempt::wrongPassphrase; ++i) {
         SimpleSecureBuffer passphrase;
         if (!askPassphrase(session, name, i > 0, passphrase))
             return false;
-        if (open({reinterpret_cast<char const*>(passphrase.bytes()), passphrase.size()}))
-            return true;
+        last = open({reinterpret_cast<char const*>(passphrase.bytes()), passphrase.size()});
     }
-    return false;
+    return last == Attempt::opened;
+}
+
+EvpKeyPtr decryptKey(X509_SIG const* pkcs8, std::string_view passphrase)
+{
+    OSSL_LIB_CTX* const context = _zuGetInitOpenSSL().context();
+    OpenSslPtr<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> const information(
+        PKCS8_decrypt_ex(pkcs8, passphrase.data() ? passphrase.data() : "", passphrase.size(), context, nullptr));
+    return EvpKeyPtr(information ? EVP_PKCS82PKEY_ex(information.get(), context, nullptr) : nullptr);
 }
 
 EvpKeyPtr PrivateKey::unlock()
@@ -53,13 +59,9 @@ EvpKeyPtr PrivateKey::unlock()
     OpenSslPtr<X509_SIG, X509_SIG_free> const box(d2i_X509_SIG(nullptr, &data, encrypted_.size()));
     if (!box)
         return {};
-    OSSL_LIB_CTX* const context = _zuGetInitOpenSSL().context();
     openWithPassphrase(session_.resolve(), name_, [&](std::string_view passphrase) {
-        OpenSslPtr<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> const information(PKCS8_decrypt_ex(
-            box.get(), passphrase.data() ? passphrase.data() : "", passphrase.size(), context, nullptr));
-        if (information)
-            key_.reset(EVP_PKCS82PKEY_ex(information.get(), context, nullptr));
-        return key_ != nullptr;
+        key_ = decryptKey(box.get(), passphrase);
+        return key_ ? Attempt::opened : Attempt::wrongPassphrase;
     });
     return shareKey(key_.get());
 }

@@ -21,6 +21,8 @@ public:
     {
     }
 
+    // Whether it came unencrypted, so that it may be kept nowhere else.
+    bool isPlain() const { return encrypted_.size() == 0; }
     // Empty when nobody knows the passphrase.
     EvpKeyPtr unlock();
     // Forgets an unlocked key, where it can be unlocked again.
@@ -37,5 +39,10 @@ private:
 // Asks the session's listener; false when there is none or the user doesn't answer.
 bool askPassphrase(ZuSession* session, wchar_t const* name, bool again, SimpleSecureBuffer& passphrase);
 
-// Calls open without a passphrase first, then with up to three that the listener gives. True once open says so.
-bool openWithPassphrase(ZuSession* session, wchar_t const* name, std::function<bool(std::string_view)> const& open);
+enum class Attempt { opened, wrongPassphrase, hopeless };
+
+// Calls open without a passphrase first, then with up to three that the listener gives. True once it has opened.
+bool openWithPassphrase(ZuSession* session, wchar_t const* name, std::function<Attempt(std::string_view)> const& open);
+
+// Empty when the passphrase is wrong.
+EvpKeyPtr decryptKey(X509_SIG const* pkcs8, std::string_view passphrase);
