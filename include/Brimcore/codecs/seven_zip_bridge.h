@@ -101,8 +101,9 @@ BRIMCORE_FUNCTION void* zuSevenZipLoadLib();
 BRIMCORE_FUNCTION int zuSevenZipOpen(void** handle);
 BRIMCORE_FUNCTION void zuSevenZipClose(void** handle);
 
-// The type is one of ZU_ARCHIVE_7Z, _HFS, _ISO and _UDF. The plug-in goes on reading through the functions that the
-// callbacks gave: their parameters have to live until the archive is closed or another one loaded, the callbacks not.
+// The type is one of ZU_ARCHIVE_7Z, _HFS, _ISO and _UDF, and the archive begins at the current position. The plug-in
+// goes on reading through the functions that the callbacks gave: their parameters have to live until the archive is
+// closed or another one loaded, the callbacks not.
 BRIMCORE_FUNCTION int zuSevenZipLoadDirectory(void* handle, unsigned int* count, unsigned int archiveType,
                                               zuSevenZipCallbacks* callbacks);
 // Without a path, an item answers invalidArgument.
