@@ -11,7 +11,7 @@ void makeSamples()
     for (int i = 0; i < 8; ++i)
         text << sampleText() << sampleBinary();
     text.close();
-    run("gzip -nk text && bzip2 -k text");
+    run("gzip -nk text && bzip2 -k text && compress -c text > text.Z");
     // ZIP's head, the properties, and the data without the size that the tool puts between them.
     run("xz -k --format=lzma --lzma1=dict=16MiB,lc=4,mode=normal,nice=128,mf=bt4 text"
         " && { printf '\\4\\101\\5\\0'; head -c 5 text.lzma; tail -c +14 text.lzma; } > text.zip-lzma");
@@ -68,5 +68,7 @@ MEASURE(lzma, compress(ZU_METHOD_LZMA, 1));
 COMPARE(lzma_xz, "xz -c --format=lzma --lzma1=dict=16MiB,lc=4,mode=normal,nice=128,mf=bt4 text > out");
 MEASURE(unlzma, extract(ZU_METHOD_LZMA, L"text.zip-lzma"));
 COMPARE(unlzma_xz, "xz -dc text.lzma > out");
+MEASURE(uncompress, extract(ZU_METHOD_COMPRESS, L"text.Z"));
+COMPARE(uncompress_uncompress, "uncompress -c text.Z > out");
 
 } // namespace
