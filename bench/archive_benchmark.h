@@ -110,11 +110,12 @@ struct Toolkit {
     ZuPtr<ZuArchiveContext> context = zuCreateArchiveContext(session);
     Toolkit() { context->setPasswordListener(makeObject<SecretPassword>()); }
 
-    ZuPtr<ZuExtractArchiveFile> open(wchar_t const* archive, unsigned int flags = 0) const
+    ZuPtr<ZuExtractArchiveFile> open(wchar_t const* archive, unsigned int flags = 0,
+                                     ZU_ARCHIVE_TYPE type = ZU_ARCHIVE_ZIP) const
     {
         ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
         options->setFlags(flags);
-        return zuOpenArchiveFile(session, context, archive, ZU_ARCHIVE_ZIP, options);
+        return zuOpenArchiveFile(session, context, archive, type, options);
     }
     ZuPtr<ZuCreateArchiveFile> create(wchar_t const* archive) const
     {

@@ -15,7 +15,8 @@ void makeSamples()
     for (unsigned int i = 0; i < 20'000; ++i)
         std::ofstream("many/" + std::to_string(i)).write(sampleText().data() + i * 100, 1024);
     run("zip -qr many.zip many && zip -q0 stored.zip noise && zip -q small.zip many/1"
-        " && 7z a -tzip -mx1 -mem=AES256 -psecret winzip.zip text && zip -qr - text many | cat > piped.zip");
+        " && 7z a -tzip -mx1 -mem=AES256 -psecret winzip.zip text && zip -qr - text many | cat > piped.zip"
+        " && head -c -100 stored.zip > cut.zip");
 }
 
 namespace {
@@ -45,6 +46,8 @@ MEASURE(extractManyFiles, unpack(L"many.zip"));
 COMPARE(extractManyFiles_unzip, "unzip -q many.zip -d out");
 MEASURE(openManyEntries, Toolkit().open(L"many.zip"));
 COMPARE(openManyEntries_unzip, "unzip -l many.zip");
+MEASURE(openWithoutEnd, Toolkit().open(L"cut.zip", 0, ZU_ARCHIVE_ZIP_LOCAL));
+COMPARE(openWithoutEnd_cat, "cat cut.zip > /dev/null");
 MEASURE(copyEntry, copy(L"stored.zip"));
 COMPARE(copyEntry_cp, "cp stored.zip out.zip");
 MEASURE(frontToBack, unpack(L"piped.zip", ZuArchiveOption::sequential));

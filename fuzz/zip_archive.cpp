@@ -4,18 +4,17 @@
 
 #include <vector>
 
-extern "C" int LLVMFuzzerTestOneInput(std::uint8_t const* input, std::size_t size)
+namespace {
+
+void readArchive(std::vector<unsigned char>& archive, ZU_ARCHIVE_TYPE type)
 {
-    if (size == 0)
-        return 0;
-    std::vector<unsigned char> archive(input, input + size);
     ZuPtr<ZuArchiveContext> const context = newContext();
     ZuPtr<ZuExtractArchive> reader;
     try {
         reader = zuOpenArchiveStream(sharedSession(), context, zuCreateMemoryStream(archive.data(), archive.size()),
-                                     ZU_ARCHIVE_ZIP, nullptr);
+                                     type, nullptr);
     } catch (ZuException const&) {
-        return 0;
+        return;
     }
     ZuPtr<ZuIterator> const items = reader->itemIterator(ZuItemFlag::any, true, ZU_SORT_FULL_NAME, 0);
     while (ZuArchiveItem* const item = items->next()) {
@@ -31,5 +30,17 @@ extern "C" int LLVMFuzzerTestOneInput(std::uint8_t const* input, std::size_t siz
         } catch (ZuException const&) {
         }
     }
+}
+
+} // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(std::uint8_t const* input, std::size_t size)
+{
+    if (size == 0)
+        return 0;
+    std::vector<unsigned char> archive(input, input + size);
+    readArchive(archive, ZU_ARCHIVE_ZIP);
+    // The same by its local headers.
+    readArchive(archive, ZU_ARCHIVE_ZIP_LOCAL);
     return 0;
 }

@@ -130,11 +130,11 @@ protected:
     }
 
     // All files of the archive that came out without a complaint; log has the others.
-    std::map<std::string, std::string> readAll(ZuArchiveContext* context)
+    std::map<std::string, std::string> readAll(ZuArchiveContext* context, ZU_ARCHIVE_TYPE type = ZU_ARCHIVE_ZIP)
     {
         std::map<std::string, std::string> found;
         ZuPtr<ZuExtractArchiveFile> const reader =
-            zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+            zuOpenArchiveFile(session, context, wide(archive).c_str(), type, nullptr);
         log = makeObject<ExtractionLog>();
         context->addProgressListener(log);
         TemporaryFolder const target;

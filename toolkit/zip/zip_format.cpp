@@ -2,6 +2,7 @@
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 #include "zip/reader/zip_extract_archive.h"
+#include "zip/reader/zip_local_extract_archive.h"
 #include "zip/segments/zip_multi_stream.h"
 #include "zip/writer/threaded_writer.h"
 
@@ -78,6 +79,13 @@ bool const registered = registerArchiveFormat({
         return ZipCreateArchive::create();
     },
     .createReader = [](ZU_ARCHIVE_TYPE) -> ZuPtr<ExtractArchive> { return ZipExtractArchive::create(); },
+    .openSegments = openSegments,
+});
+
+// An archive whose end is missing can be read, but not written.
+bool const localRegistered = registerArchiveFormat({
+    .types = {ZU_ARCHIVE_ZIP_LOCAL},
+    .createReader = [](ZU_ARCHIVE_TYPE) -> ZuPtr<ExtractArchive> { return ZipLocalExtractArchive::create(0); },
     .openSegments = openSegments,
 });
 

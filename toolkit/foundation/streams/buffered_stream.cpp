@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 ZuPtr<BufferedStream> BufferedStream::create(ZuStream* parent, unsigned int size)
 {
@@ -60,6 +61,24 @@ unsigned int BufferedStream::read(void* buffer, unsigned int size)
         total += count;
     }
     return total;
+}
+
+std::span<unsigned char const> BufferedStream::lookAhead(unsigned int least)
+{
+    ZuStream& parent = openParent();
+    if (writing_)
+        flush();
+    if (unread() < least) {
+        std::memmove(buffer_, buffer_.bytes() + current_, unread());
+        end_ -= std::exchange(current_, 0);
+    }
+    while (unread() < least) {
+        unsigned int const count = parent.read(buffer_.bytes() + end_, buffer_.size() - end_);
+        if (count == 0)
+            break;
+        end_ += count;
+    }
+    return buffer_.span().subspan(current_, unread());
 }
 
 unsigned int BufferedStream::write(void const* buffer, unsigned int size)

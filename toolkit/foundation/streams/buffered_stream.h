@@ -28,6 +28,11 @@ public:
     bool setSize(unsigned long long size) override;
     unsigned int getStat(ZuStat* stat) override;
 
+    // What comes next, without taking it: at least so many bytes, or all that is left. The buffer must have the room.
+    std::span<unsigned char const> lookAhead(unsigned int least);
+    // Takes bytes that lookAhead has shown.
+    void skip(unsigned int size) { current_ += size; }
+
     // The part of the last block read from the parent that was delivered already.
     std::span<unsigned char const> getDeliveredBlock() const { return buffer_.span().first(writing_ ? 0 : current_); }
 

@@ -239,19 +239,24 @@ void ZipExtractArchive::loadItem(ZuStream* stream, Loading& loading)
     if (!hasBytes(loading, leastSizeWithFolders()))
         throw ZuException(ZuStatus::damagedDirectory);
     ++loading.count;
-    bool const isUnlisted = !entry && !ArchiveFolder::namesNothing(item->getName());
-    loading.unlisted += isUnlisted;
     if (entry && (entry->getFlags() & ZuItemFlag::link))
         ++loading.linkCount;
-    if (!loading.context)
-        return;
+    loading.unlisted += !reportListed(loading.context, *item, entry, loading.count, end_.getItemCount());
+}
+
+bool ZipExtractArchive::reportListed(ArchiveContext* context, ZipArchiveItem& item, ZuArchiveItem* entry,
+                                     unsigned long long done, unsigned long long total)
+{
+    bool const isListed = entry || ArchiveFolder::namesNothing(item.getName());
     bool const renamed = entry && (entry->getFlags() & ZuItemFlag::renamed);
-    unsigned int const result = isUnlisted ? ZuStatus::invalidTarget : renamed ? ZuStatus::missingName : 0;
-    if ((result != 0 && loading.context->notifyProgressResult(this, item, ZU_PROGRESS_NAME_CHANGED, item->getName(),
-                                                              result) == ZuStatus::cancelled) ||
-        loading.context->notifyProgress(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, item->getName(), loading.count,
-                                        end_.getItemCount()) == ZuStatus::cancelled)
+    unsigned int const result = !isListed ? ZuStatus::invalidTarget : renamed ? ZuStatus::missingName : 0;
+    auto const stop = [](unsigned int answer) { return answer == ZuStatus::cancelled; };
+    if (context &&
+        ((result != 0 &&
+          stop(context->notifyProgressResult(this, &item, ZU_PROGRESS_NAME_CHANGED, item.getName(), result))) ||
+         stop(context->notifyProgress(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, item.getName(), done, total))))
         throw ZuException(ZuStatus::cancelled);
+    return isListed;
 }
 
 void ZipExtractArchive::noteFields(ZipArchiveItem& item, Loading& loading)

@@ -106,7 +106,7 @@ ZuPtr<ZuStream> ZipExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     if (!sequential)
         item.skipLocalHeader(archive, true);
     ZuPtr<ZuStream> data;
-    if (sequential && (item.getGeneralFlags() & ZipGeneralFlag::descriptor)) {
+    if (endsAtDescriptor(item)) {
         bool const zip64 = item.hasZip64Descriptor() || item.getCompressSize() == 0xFFFFFFFF;
         // Archives and disk images, stored as they are, hold headers behind zeros.
         bool const isPlain = item.getCompressMethodID() == ZU_METHOD_STORE && !item.isEncrypted();

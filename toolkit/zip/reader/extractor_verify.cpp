@@ -2,6 +2,7 @@
 #include "foundation/streams/hash_stream.h"
 #include "foundation/text_streams/eol_translation_stream.h"
 #include "zip/crypto/winzip_decrypt_stream.h"
+#include "zip/reader/record_length_stream.h"
 #include "zip/reader/zip_extract_archive.h"
 
 namespace {
@@ -22,7 +23,7 @@ ZuPtr<ZuStream> translateLineEnds(ZuStream* target, ZipArchiveItem& item, unsign
     if (mode == ZU_EOL_NONE)
         return target;
     if (hasRecordLengths(item))
-        throw ZuException(ZuStatus::notImplemented);
+        return makeObject<ZipRecordLenStream>(target, mode);
     bool const isText = item.getFlags() & ZuItemFlag::text;
     ZuPtr<ZuStream> const translated = EOLTranslationStream::create(target, mode, isText ? 0 : textTestLength);
     return translated ? translated : ZuPtr<ZuStream>(target);
@@ -30,20 +31,25 @@ ZuPtr<ZuStream> translateLineEnds(ZuStream* target, ZipArchiveItem& item, unsign
 
 } // namespace
 
+bool ZipExtractArchive::endsAtDescriptor(ZipArchiveItem& item) const
+{
+    return (item.getGeneralFlags() & ZipGeneralFlag::descriptor) && (archiveFlags_ & ZuArchiveFlag::sequential);
+}
+
 // Without a directory nobody knows the size of what a descriptor follows.
 bool ZipExtractArchive::hasOpenEnd(ZipArchiveItem& item) const
 {
     bool const follows = item.getGeneralFlags() & ZipGeneralFlag::descriptor;
     bool const masked = (item.getGeneralFlags() & ZipGeneralFlag::masked) && item.getCompressSize() != 0;
     bool const noSize = item.getSize() == 0 && item.getCompressMethodID() != ZU_METHOD_STORE;
-    return (follows && (archiveFlags_ & ZuArchiveFlag::sequential)) || (noSize && (follows || masked));
+    return endsAtDescriptor(item) || (noSize && (follows || masked));
 }
 
 // Old tools keep the low 32 bits of a larger size. Others leave it to a descriptor, which nobody reads when there is a
 // directory.
 bool ZipExtractArchive::hasRightSize(ZipArchiveItem& item, unsigned long long size) const
 {
-    if (item.getSize() == 0 && hasOpenEnd(item) && !(archiveFlags_ & ZuArchiveFlag::sequential))
+    if (item.getSize() == 0 && hasOpenEnd(item) && !endsAtDescriptor(item))
         return true;
     return item.hasZip64Descriptor() ? size == item.getSize()
                                      : static_cast<std::uint32_t>(size) == static_cast<std::uint32_t>(item.getSize());
@@ -95,10 +101,9 @@ void ZipExtractArchive::reportChecks(ArchiveContext& context, ZipArchiveItem& it
     if (auto* const winZip = interfaceOf<WinZipDecryptStream>(decryptStream))
         result = winZip->getAuthenticationStatus();
     // The header may hold something else meanwhile: with traditional encryption some writers put the time there.
-    bool const follows =
-        (item.getGeneralFlags() & ZipGeneralFlag::descriptor) && (archiveFlags_ & ZuArchiveFlag::sequential);
-    if (follows && archiveStream && item.readDataDescriptor(archiveStream, item.hasZip64Descriptor()) == 0)
-        result = ZuStatus::missingData;
+    if (endsAtDescriptor(item) && archiveStream &&
+        item.readDataDescriptor(archiveStream, item.hasZip64Descriptor()) == 0)
+        result = (archiveFlags_ & ZuArchiveFlag::sequential) ? ZuStatus::missingData : ZuStatus::wrongCheckValue;
     bool const isRight = !item.isCRC32Valid() || hashes->getCheckSum(ZU_HASH_CRC32) == item.getCheckSum();
     if (result == 0 && !(isRight && hasRightSize(item, size)))
         result = ZuStatus::wrongCheckValue;

@@ -71,6 +71,19 @@ public:
 protected:
     ~ZipExtractArchive() override;
 
+    // Whether the item's data end where a descriptor stands, because nobody has told their length yet.
+    virtual bool endsAtDescriptor(ZipArchiveItem& item) const;
+    // Tells the listeners how an item got into the tree; false when it has no place there.
+    bool reportListed(ArchiveContext* context, ZipArchiveItem& item, ZuArchiveItem* entry, unsigned long long done,
+                      unsigned long long total);
+    // Two bytes of a path make a folder. In archives of real files far fewer folders have no entry of their own.
+    unsigned long long leastSizeWithFolders() const
+    {
+        constexpr unsigned int anyArchive = 4096, usualDistance = 24;
+        unsigned int const count = rootFolder_->getImpliedFolders();
+        return count > anyArchive ? 1ULL * (count - anyArchive) * usualDistance : 0;
+    }
+
     ZuPtr<ZuStream> getDecompressStream(ZuStream* source, ZipArchiveItem& item);
     ZuPtr<ZuStream> makeDecoder(ZuStream* source, ZU_COMPRESS_METHOD method, unsigned long long size,
                                 unsigned short generalFlags);
@@ -92,13 +105,6 @@ private:
     void loadItem(ZuStream* stream, Loading& loading);
     bool hasBytes(Loading& loading, unsigned long long size);
     void checkGrowth(ZuStream* stream, ZipArchiveItem& item, Loading& loading);
-    // Two bytes of a path make a folder. In archives of real files far fewer folders have no entry of their own.
-    unsigned long long leastSizeWithFolders() const
-    {
-        constexpr unsigned int anyArchive = 4096, usualDistance = 24;
-        unsigned int const count = rootFolder_->getImpliedFolders();
-        return count > anyArchive ? 1ULL * (count - anyArchive) * usualDistance : 0;
-    }
     void noteFields(ZipArchiveItem& item, Loading& loading);
     void loadAltStreams();
     void findProgramInFront(Loading const& loading);

@@ -1,0 +1,33 @@
+// Reads a ZIP archive whose end is missing, by the headers that stand in front of the items' data.
+
+#pragma once
+
+#include "foundation/streams/buffered_stream.h"
+#include "zip/reader/zip_extract_archive.h"
+
+class ZipLocalExtractArchive : public ZipExtractArchive {
+public:
+    // Flag 1 passes over each item's data by the size that its header tells, instead of searching them for headers.
+    static ZuPtr<ZipLocalExtractArchive> create(unsigned int flags)
+    {
+        return makeObject<ZipLocalExtractArchive>(flags);
+    }
+    explicit ZipLocalExtractArchive(unsigned int flags) : creationFlags_(flags) {}
+
+    void* getInterface(unsigned int id) override;
+    bool loadDirectory(ZuArchiveContext* context) override;
+
+protected:
+    bool endsAtDescriptor(ZipArchiveItem& item) const override;
+
+private:
+    void loadRecords(ArchiveContext* context, BufferedStream& stream);
+    // Both begin behind the record's signature.
+    void loadLocal(ArchiveContext* context, ZuStream* stream);
+    void loadCentral(ZuStream* stream);
+
+    unsigned int creationFlags_;
+    unsigned long long itemCounter_ = 0;
+    // Those that a central header describes, too.
+    unsigned long long confirmed_ = 0;
+};
