@@ -1,4 +1,5 @@
 #include "crypto/rsa_keys.h"
+#include "daxel_exception.h"
 #include "json.h"
 #include "request.h"
 #include "session/session.h"
@@ -15,7 +16,12 @@ int DCSR::getAccessToken(int id, std::string const& email)
     get("challenge");
     Json::Value const challenge = takeAnswer();
     Json::Value response = challenge.isObject() ? challenge : Json::Value(Json::objectValue);
-    response["signature"] = signText(textMember(challenge, "challenge"));
+    std::string const text = readAnswer([&] { return textMember(challenge, "challenge"); });
+    // The same key signs records, which begin like this. Here the service could have one signed that the user never
+    // made.
+    if (text.starts_with('{'))
+        throw DaxelException("Server Protocol Violation", "The challenge is a record");
+    response["signature"] = signText(text);
     if (id != 0)
         response["id"] = id;
     else
@@ -29,9 +35,13 @@ int DCSR::getAccessToken(int id, std::string const& email)
 
     post("challenge", compactText(response));
     Json::Value const answer = takeAnswer();
-    accessToken = textMember(answer, "access_token");
+    std::string const token = readAnswer([&] { return textMember(answer, "access_token"); });
+    int const account = id != 0 ? id : readAnswer([&] { return member(answer, "id").asInt(); });
+    if (token.empty() || account == 0)
+        throw oddAnswer("HTTP Response is malformed");
+    accessToken = token;
     setAuthHeader();
-    return id != 0 ? id : member(answer, "id").asInt();
+    return account;
 }
 
 void setAuthHeader()
@@ -46,7 +56,7 @@ int expireToken()
     try {
         DCSR().get("tokenexpire/" + accessToken);
         return 1;
-    } catch (...) {
+    } catch (std::exception const&) {
         return 2;
     }
 }

@@ -22,6 +22,12 @@ public:
 
     char const* what() const noexcept override { return message.c_str(); }
 
+    // The service has judged what it was sent: the same will fail again, while something else may pass.
+    bool isRefusal() const
+    {
+        return category == "HTTP Error" && httpCode >= 400 && httpCode < 500 && httpCode != 401 && httpCode != 429;
+    }
+
     std::string category;
     int curlCode = 0;
     int httpCode = 0;

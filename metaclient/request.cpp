@@ -1,6 +1,5 @@
 #include "request.h"
 
-#include "daxel_exception.h"
 #include "json.h"
 #include "log.h"
 #include "session/session.h"
@@ -14,6 +13,8 @@
 #include <new>
 
 namespace DaxelMeta {
+
+TransferObserver* transferObserver = nullptr;
 
 namespace {
 
@@ -42,11 +43,28 @@ CURL* sharedHandle()
     // the handle, though, and fails each sixth time.
     curl_easy_reset(handle);
     curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, appendToAnswer);
+    // A peer that is gone without a word is noticed after some two minutes.
+    curl_easy_setopt(handle, CURLOPT_TCP_KEEPALIVE, 1L);
+    curl_easy_setopt(handle, CURLOPT_TCP_KEEPINTVL, 10L);
     if (!caFile.empty()) {
         curl_easy_setopt(handle, CURLOPT_CAINFO, caFile.c_str());
         curl_easy_setopt(handle, CURLOPT_CAPATH, nullptr); // else the system's certificates count as well
     }
     return handle;
+}
+
+CURLcode performObserved(CURL* handle)
+{
+    if (!transferObserver)
+        return curl_easy_perform(handle);
+    curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(
+        handle, CURLOPT_XFERINFOFUNCTION,
+        +[](void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return int(transferObserver->isInterrupted()); });
+    transferObserver->begin();
+    CURLcode const result = curl_easy_perform(handle);
+    transferObserver->end();
+    return result;
 }
 
 // SIDs lie wherever the service says, but never where the token and the SID could be read on the way.
@@ -116,6 +134,7 @@ std::string DCSR::del(std::string const& path)
 
 std::string DCSR::transact(std::string const& method, std::string const& path, std::string const* body)
 {
+    conflict.reset();
     return performOp(method, prefix + path, body);
 }
 
@@ -144,12 +163,13 @@ std::string DCSR::performOp(std::string const& method, std::string const& url, s
         return response;
 
     std::string const reason = textIfAny(answer_, "reason");
+    error.response = response;
     if (httpCode == 409 && reason == "Revision" && mayReread_) {
         // The record as the service has it by now is the answer.
+        conflict = failure("HTTP Error", textIfAny(answer_, "Message"));
         Withheld const permission(mayReread_);
         return performOp("GET", url, nullptr);
     }
-    error.response = response;
     if (httpCode == 403 && reason == "Upgrade") {
         error.url = textIfAny(answer_, "url");
         throw failure("Forced Upgrade", textIfAny(answer_, "Message"));
@@ -191,7 +211,9 @@ std::string DCSR::transfer(std::string const& method, std::string const& url, st
     curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
     curl_easy_setopt(handle, CURLOPT_WRITEDATA, &response);
     curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, errorText.data());
-    CURLcode const result = curl_easy_perform(handle);
+    CURLcode const result = performObserved(handle);
+    if (result == CURLE_ABORTED_BY_CALLBACK)
+        throw Interruption();
 
     double seconds = 0;
     curl_easy_getinfo(handle, CURLINFO_TOTAL_TIME, &seconds);
@@ -225,6 +247,15 @@ std::string DCSR::reissue(std::string const& method, std::string const& url, std
     logLine(4, "Got token - reissuing %s %s", method.c_str(), url.c_str());
     Withheld const permission(handleChallenges);
     return performOp(method, url, body);
+}
+
+DaxelException oddAnswer(std::string const& message)
+{
+    DaxelException error("Server Protocol Violation", message);
+    error.httpCode = _lastHTTPCode;
+    error.request = _lastRequest;
+    error.response = _lastResponse;
+    return error;
 }
 
 std::string lastRequest()

@@ -1,13 +1,14 @@
 #pragma once
 
+#include "daxel_exception.h"
+
 #include <json/value.h>
 
+#include <optional>
 #include <string>
 #include <utility>
 
 namespace DaxelMeta {
-
-class DaxelException;
 
 // Requests to the metadata service, with what it may take to get an answer: a new access token, or the record that was
 // in the way. All requests of the process share one connection.
@@ -36,6 +37,9 @@ public:
     int httpCode = 0;
     bool handleChallenges = true; // answer a 401 with a new access token
 
+    // Set when the last answer is not to the request itself, which the service refused for a newer record.
+    std::optional<DaxelException> conflict;
+
     static std::string defaultPrefix;
     static std::string globalAuthHeader;
 
@@ -53,6 +57,35 @@ void setAuthHeader();
 
 // 0: there was no token, 1: the service has ended it, 2: the request failed.
 int expireToken();
+
+// What the host does while the service is asked, which may take as long as it likes.
+class TransferObserver {
+public:
+    virtual void begin() = 0;
+    virtual void end() = 0;           // nothing of the client was touched since begin
+    virtual bool isInterrupted() = 0; // asked during the transfer, often
+
+protected:
+    ~TransferObserver() = default;
+};
+extern TransferObserver* transferObserver;
+
+// Ends what the client is doing because the host wants it. No failure to be made good: hence no std::exception.
+class Interruption {};
+
+// For an answer that is no failure, but not what was asked for either.
+DaxelException oddAnswer(std::string const& message);
+
+// What it is in place of the JSON library's complaint when a member has another type than it should.
+template <class Reader>
+auto readAnswer(Reader const& reader)
+{
+    try {
+        return reader();
+    } catch (Json::Exception const&) {
+        throw oddAnswer("HTTP Response is malformed");
+    }
+}
 
 // What the last exchange looked like.
 std::string lastRequest();

@@ -1,6 +1,6 @@
 // The client's settings and the session's token and keys: one of each in the process.
 //
-// Nothing here is locked. The host's interpreter runs one script at a time, and every call comes from there.
+// Nothing here is locked: the host's interpreter runs one script at a time, and other scripts run only during requests.
 
 #pragma once
 

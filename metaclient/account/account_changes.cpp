@@ -20,7 +20,7 @@ void makeIdentity(std::string const& email, std::string const& name, std::string
     mdClear(myUser);
     generateKeyPair(password, myPID->pubkey, mySID->prikey);
     mySID->version = formatTag;
-    myPID->urn = urnsafe(hashText(myPID->pubkey));
+    myPID->urn = urnOfKey(myPID->pubkey);
     myPID->name = name;
     myPID->email = email;
     myPID->toJSON(true);
@@ -80,7 +80,7 @@ bool createAccount(std::string const& email, std::string const& name, std::strin
     setAuthHeader();
     try {
         sync(false);
-    } catch (...) {
+    } catch (std::exception const&) {
         // The account is there. The next sync uploads what is missing.
     }
     return true;
@@ -105,9 +105,18 @@ void changePassword(std::string const& oldPassword, std::string const& newPasswo
     generateSinfo(newPassword);
     mySID->prikey = changed.prikey;
     changed = *mySID;
-    sync(false);
+    auto const upload = [] {
+        try {
+            sync(false);
+        } catch (DaxelException const&) {
+            // The next sync tells again what is wrong with other records.
+            if (mySID->remoteDirty || !myUser->newSproxy.empty())
+                throw;
+        }
+    };
+    upload();
     if (!myUser->newSproxy.empty()) // another client changed the User at the same time
-        sync(false);
+        upload();
     if (!myUser->newSproxy.empty() || mySID->prikey != changed.prikey || mySID->shash != changed.shash)
         throw DaxelException("Server Protocol Violation", "Server did not save SID change");
     if (mySID->id != mySID->shash)

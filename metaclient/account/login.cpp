@@ -8,6 +8,8 @@
 #include "settings.h"
 #include "text_coding.h"
 
+#include <utility>
+
 namespace DaxelMeta {
 
 namespace {
@@ -45,6 +47,23 @@ void leaveAccount()
     }
 }
 
+boost::shared_ptr<PID> fetchPID(int id)
+{
+    auto const pid = boost::make_shared<PID>();
+    pid->id = id;
+    int const previousId = std::exchange(myPID->id, id); // by which the token is renewed if it runs out right away
+    try {
+        pid->get();
+        checkPrefix(pid->pubkey, formatTag);
+        if (pid->pubkey != ownPublicKey() || !pid->hasItsOwnKey())
+            throw DaxelException("Not Found Error", "PID not found");
+    } catch (...) {
+        myPID->id = previousId;
+        throw;
+    }
+    return pid;
+}
+
 void openSID(Sproxy const& sproxy, std::string const& password)
 {
     std::string const key = sproxyToHash(sproxy.sproxy, password);
@@ -74,7 +93,6 @@ void importAccount(std::string const& email, std::string const& password)
 {
     boost::shared_ptr<SID> const previousSID = mySID;
     boost::shared_ptr<PID> const previousPID = myPID;
-    int const previousId = myPID->id;
     int const previousUser = myUser->id;
     std::string const previousToken = accessToken;
     std::string const previousSproxy = myUser->newSproxy;
@@ -88,7 +106,6 @@ void importAccount(std::string const& email, std::string const& password)
         if (myUser->id == previousUser) {
             mySID = previousSID;
             myPID = previousPID;
-            myPID->id = previousId;
             myUser->newSproxy = previousSproxy;
             accessToken = previousToken;
             setAuthHeader();
@@ -104,8 +121,9 @@ boost::shared_ptr<SID> findMySID(std::string const& url, std::string const& key)
     DCSR request;
     request.prefix.clear();
     request.get(makeSIDURL(url, key));
+    Json::Value const answer = request.takeAnswer();
     auto const sid = boost::make_shared<SID>();
-    if (!sid->fromJSONValue(request.takeAnswer()))
+    if (!sid->fromJSONValue(answer) || !sid->isIn(answer, ""))
         throw DaxelException("Not Found Error", "SID is in invalid format");
     if (sid->version != "V1" && sid->version != "V2")
         throw DaxelException("Upgrade Error", "SID version is unexpected - upgrade required.");
@@ -122,11 +140,7 @@ boost::shared_ptr<PID> findMyPID(std::string const& email, std::string const& pa
     if (prikey_der.empty() && !mySID->decryptOK(password))
         throw DaxelException("Password Error", "Incorrect password.");
     std::string const previousUrn = myPID->urn;
-    auto const pid = boost::make_shared<PID>();
-    pid->id = DCSR().getAccessToken(0, email);
-    myPID->id = pid->id; // by which the token is renewed if it runs out right away
-    if (!pid->get())
-        throw DaxelException("Not Found Error", "PID not found");
+    boost::shared_ptr<PID> const pid = fetchPID(DCSR().getAccessToken(0, email));
     myPID = pid;
 
     if (myUser->id != pid->id) {
@@ -137,8 +151,7 @@ boost::shared_ptr<PID> findMyPID(std::string const& email, std::string const& pa
         myUser->expectedEtag = 0;
         myUser->remoteDirty = false;
     }
-    checkPrefix(pid->pubkey, formatTag);
-    pubkey_b64 = ownPublicKey();
+    pubkey_b64 = pid->pubkey;
     myUser->localDirty = true;
     myUser->get();
     return pid;

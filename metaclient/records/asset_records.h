@@ -45,6 +45,12 @@ public:
     std::string idstr() const override { return idText(id); }
     std::string geturn() const override { return asset + "-" + participant; }
 
+    // What the user has decided lately isn't undone by an earlier answer of the service.
+    bool outlives(AssetRight const& listed) const
+    {
+        return id == listed.id && revision > listed.revision && !isForeign();
+    }
+
     std::string asset, owner, participant;
     std::string access; // "allow" or "deny"
     std::string record, signature;

@@ -2,10 +2,16 @@
 
 #include "crypto/password_cipher.h"
 #include "crypto/rsa_keys.h"
+#include "crypto/tagged_text.h"
 #include "settings.h"
 #include "text_coding.h"
 
 namespace DaxelMeta {
+
+std::string urnOfKey(std::string const& publicKey)
+{
+    return urnsafe(hashText(publicKey));
+}
 
 bool SID::decryptOK(std::string const& password)
 {

@@ -72,6 +72,17 @@ public:
     std::string idstr() const override { return idText(id); }
     std::string geturn() const override { return owner; }
 
+    // The service makes it. Nothing in it is signed before the first upload.
+    bool isIn(Json::Value const& answer, std::string const& id) const override
+    {
+        return RecordOf::isIn(answer, id) ||
+               (member(answer, "record").isNull() && answer.isMember("authenticated") && member(answer, "id").isInt() &&
+                (id.empty() || answer["id"].asString() == id));
+    }
+
+    // Another device's new password counts, however often this one has changed the record.
+    bool mayReplace(User const&) const { return false; }
+
     std::string owner;
     int etag = 0;         // the change counter that the session was last brought up to
     int expectedEtag = 0; // what the counter has to be if nobody else has changed anything
@@ -98,12 +109,17 @@ public:
     };
 };
 
+std::string urnOfKey(std::string const& publicKey);
+
 // A public identity: the session's own (PID) or somebody's (XPID).
 template <class T>
 class PublicIdentity : public RecordOf<T> {
 public:
     std::string idstr() const override { return idText(id); }
     std::string geturn() const override { return urn; }
+
+    // The service could put another key under an urn, and read what is wrapped for its owner.
+    bool hasItsOwnKey() const { return urn == urnOfKey(pubkey); }
 
     std::string urn, name, email, pubkey, record, signature;
     int id = 0;
@@ -136,6 +152,8 @@ public:
     char const* stem() const override { return "sid"; }
     std::string idstr() const override { return id; }
     std::string geturn() const override { return shash; }
+
+    bool mayReplace(SID const&) const { return false; } // as with the User
 
     // On success the private key becomes the session's.
     bool decryptOK(std::string const& password);

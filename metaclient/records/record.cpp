@@ -5,6 +5,7 @@
 #include "json.h"
 #include "request.h"
 #include "session/session.h"
+#include "settings.h"
 #include "text_coding.h"
 
 #include <boost/algorithm/string/replace.hpp>
@@ -28,32 +29,54 @@ std::string condition(std::string const& key, std::string const& value)
 
 bool DaxelMetadata::get()
 {
-    return fetch(getSuffix(), false);
+    DCSR request;
+    request.get(getSuffix());
+    return loadAnswer(request.takeAnswer(), idstr());
 }
 
 bool DaxelMetadata::post()
 {
-    DCSR request;
-    std::string const path = isSID(*this) ? addressOfSID(idstr(), request) : std::string(stem()) + "/";
-    request.post(path, toJSON(true));
-    bool const loaded = loadAnswer(request.takeAnswer());
-    originator = request.httpCode == 201;
-
-    if (AssetRequest const* const assetRequest = dynamic_cast<AssetRequest*>(this))
-        fetchRequestedAsset(assetRequest->assetid);
-    else if (originator && !isSID(*this))
-        countOwnChange();
-    return loaded;
+    return upload(true);
 }
 
 bool DaxelMetadata::put()
 {
+    return upload(false);
+}
+
+bool DaxelMetadata::upload(bool isNew, bool mayOverrule)
+{
     DCSR request;
-    std::string const path = isSID(*this) ? addressOfSID(idstr(), request) : getSuffix();
-    request.put(path, toJSON(true));
-    if (!isSID(*this))
+    std::string const path = isSID(*this) ? addressOfSID(idstr(), request)
+                             : isNew      ? std::string(stem()) + "/"
+                                          : getSuffix();
+    Json::Value sent(Json::objectValue);
+    encode(sent, true);
+    std::string const body = compactText(sent);
+    request.transact(isNew ? "POST" : "PUT", path, &body);
+    Json::Value const answer = request.takeAnswer();
+    if (request.conflict) {
+        Conflict const conflict = readAnswer([&] { return settle(answer); });
+        if (conflict == Conflict::won && mayOverrule)
+            return upload(false, false);
+        if (conflict != Conflict::lost)
+            throw *request.conflict;
+        if (!isNew && !isSID(*this))
+            countOwnChange(); // in place of the one that was in the way, and is known now
+        return true;
+    }
+
+    expectIn(answer, isNew || isSID(*this) ? std::string() : idstr());
+    if (member(answer, "record") != member(sent, "record") || member(answer, "signature") != member(sent, "signature"))
+        throw oddAnswer("Server did not save " + (isSID(*this) ? "SID" : std::string(stem())) + " change");
+    readAnswer([&] { takeAccepted(answer); });
+    if (isNew)
+        originator = request.httpCode == 201;
+    if (AssetRequest const* const assetRequest = dynamic_cast<AssetRequest*>(this); assetRequest && isNew)
+        fetchRequestedAsset(assetRequest->assetid);
+    else if ((originator || !isNew) && !isSID(*this))
         countOwnChange();
-    return loadAnswer(request.takeAnswer());
+    return true;
 }
 
 bool DaxelMetadata::del()
@@ -145,18 +168,24 @@ bool DaxelMetadata::getNoSSL()
 
 bool DaxelMetadata::findOne(std::string const& query)
 {
-    DCSR request;
-    request.get(std::string(stem()) + "/" + query);
-    Json::Value const answer = request.takeAnswer();
-    return answer.isArray() && !answer.empty() && loadAnswer(answer[0]);
+    Json::Value const list = fetchList(std::string(stem()) + "/" + query);
+    return !list.empty() && loadAnswer(list[0]);
 }
 
-bool DaxelMetadata::loadAnswer(Json::Value const& answer)
+bool DaxelMetadata::loadAnswer(Json::Value const& answer, std::string const& id)
 {
-    if (!fromJSONValue(answer))
-        return false;
+    expectIn(answer, id);
+    readAnswer([&] { return fromJSONValue(answer); });
     remoteDirty = false;
     return true;
+}
+
+void DaxelMetadata::expectIn(Json::Value const& answer, std::string const& id) const
+{
+    if (member(answer, "Message").isString())
+        throw DaxelException("HTTP Error", textMember(answer, "Message"));
+    if (!isIn(answer, id))
+        throw oddAnswer("HTTP Response is malformed");
 }
 
 std::string DaxelMetadata::sign(Json::Value const& record)
@@ -165,6 +194,24 @@ std::string DaxelMetadata::sign(Json::Value const& record)
     std::string const signature = signText(signedText);
     localDirty = true;
     return signature;
+}
+
+bool DaxelMetadata::isSignedByUser(Json::Value const& record, std::string const& signature)
+{
+    return !signature.starts_with(formatTag + "-") || myPID->pubkey.empty() ||
+           verifyText(signableText(record), signature, myPID->pubkey);
+}
+
+Json::Value fetchList(std::string const& path)
+{
+    DCSR request;
+    request.get(path);
+    Json::Value const answer = request.takeAnswer();
+    if (member(answer, "Message").isString())
+        throw DaxelException("HTTP Error", textMember(answer, "Message"));
+    if (!answer.isArray())
+        throw oddAnswer("HTTP Response is malformed");
+    return answer;
 }
 
 std::string querySuffix(std::string const& key, std::string const& value)

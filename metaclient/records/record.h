@@ -3,8 +3,11 @@
 
 #pragma once
 
+#include "request.h"
+
 #include <json/value.h>
 
+#include <optional>
 #include <string>
 
 namespace DaxelMeta {
@@ -20,7 +23,8 @@ public:
     // Names the record where ids are not known yet. Lists are merged by it.
     virtual std::string geturn() const { return {}; }
 
-    // Reads the record again, creates, updates and deletes it at the service. A failure leaves it as it was.
+    // Reads the record again, creates, updates and deletes it at the service. A failure leaves it as it was, and so
+    // does an answer that isn't the record asked for, which throws as well.
     virtual bool get();
     virtual bool post();
     virtual bool put();
@@ -66,9 +70,26 @@ protected:
 
     std::string sign(Json::Value const& record);
 
+    // Signatures of older clients can't be checked and pass.
+    static bool isSignedByUser(Json::Value const& record, std::string const& signature);
+    mutable std::optional<bool> isByUser_; // checked once, which takes its time
+
+    // Whether an answer is a record of this class, and the one with the given id unless that is empty.
+    virtual bool isIn(Json::Value const& answer, std::string const& id) const = 0;
+
+    // Loads the answer to an upload. The record may have changed again meanwhile, and then still has to be uploaded.
+    virtual void takeAccepted(Json::Value const& answer) = 0;
+
+    // Looks in the answer for what was in the way of an upload. Either takes it over or is made its successor.
+    enum class Conflict { unexplained, lost, won };
+    virtual Conflict settle(Json::Value const& answer) = 0;
+
 private:
+    bool upload(bool isNew, bool mayOverrule = true);
+    void expectIn(Json::Value const& answer, std::string const& id) const;
+
     // What the service has needs no upload. It would be signed for that, and pass for the user's own.
-    bool loadAnswer(Json::Value const& answer);
+    bool loadAnswer(Json::Value const& answer, std::string const& id = {});
 };
 
 // Ids begin at 1.
@@ -76,6 +97,9 @@ inline std::string idText(int id)
 {
     return id == 0 ? std::string() : std::to_string(id);
 }
+
+// What is answered to a list query, which is a list: an odd answer must not pass for an empty one.
+Json::Value fetchList(std::string const& path);
 
 // "?$filter=" and the condition that a member has a value, or two members have theirs.
 std::string querySuffix(std::string const& key, std::string const& value);

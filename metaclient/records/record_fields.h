@@ -5,7 +5,11 @@
 
 #include "records/record.h"
 #include "records/record_lists.h"
+#include "settings.h"
 
+#include <algorithm>
+#include <concepts>
+#include <limits>
 #include <string>
 #include <tuple>
 #include <type_traits>
@@ -68,8 +72,9 @@ public:
         T& self = static_cast<T&>(*this);
         if constexpr (isSigned<T>) {
             Json::Value record = signedRecord();
-            // What the service sent unsigned is stored unsigned: a signature would say that the user made it.
-            if (self.signature.empty() && (wire || remoteDirty))
+            // What the service sent unsigned is stored unsigned: a signature would say that the user made it. What the
+            // user has changed is signed at the latest for its upload, when the user is logged in.
+            if (self.signature.empty() && (wire || (remoteDirty && !prikey_der.empty())))
                 self.signature = sign(record);
             out["record"] = std::move(record);
         }
@@ -104,7 +109,44 @@ public:
                      (field.kind == FieldKind::own && in.isMember(field.name)))
                 field.read(loaded, in);
         });
+        loaded.isByUser_.reset();
         static_cast<T&>(*this) = std::move(loaded);
+    }
+
+    // Whether somebody else has made the record, though it may name the user. Anybody can post one, and the service can
+    // list what it likes.
+    bool isForeign() const
+    {
+        T const& self = static_cast<T const&>(*this);
+        if (self.signature.empty())
+            return !remoteDirty; // else it is yet to be signed
+        if (!isByUser_)
+            isByUser_ = isSignedByUser(signedRecord(), self.signature);
+        return !*isByUser_;
+    }
+
+    // Takes over the version that the service lists. A change that waits for its upload stays, and the service judges
+    // it then: withdrawn access must not come back because another record was in the way.
+    void takeListed(T& listed)
+    {
+        T& self = static_cast<T&>(*this);
+        if (remoteDirty && self.id == 0)
+            yieldTo(listed);
+        else if (!remoteDirty && self.outlives(listed))
+            remoteDirty = localDirty = true;
+        else if (!remoteDirty)
+            copyUpdate(listed);
+    }
+
+    // Whether this version is uploaded again when the service lists the other one.
+    bool outlives(T const&) const { return false; }
+
+    // Whether this version, refused for the other one, is to take its place.
+    bool mayReplace(T const& theirs) const
+    {
+        if constexpr (isSigned<T>)
+            return revision > theirs.revision || theirs.isForeign();
+        return false;
     }
 
     // Takes over a copy that was just read from the service, also over changes that were not uploaded yet. A copy that
@@ -132,7 +174,8 @@ public:
     void changed()
     {
         localDirty = remoteDirty = true;
-        ++revision;
+        if (revision < std::numeric_limits<int>::max()) // as a service may say
+            ++revision;
         if constexpr (isSigned<T>)
             static_cast<T&>(*this).signature.clear();
     }
@@ -140,8 +183,10 @@ public:
     void refresh()
     {
         T fresh;
-        if (fresh.fetch(getSuffix(), false))
-            copyUpdate(fresh);
+        fresh.fetch(getSuffix(), false);
+        if (hasNumber<T> && fresh.idstr() != idstr())
+            throw oddAnswer("HTTP Response is malformed");
+        copyUpdate(fresh);
     }
 
     long address() const { return reinterpret_cast<long>(static_cast<T const*>(this)); }
@@ -159,12 +204,88 @@ public:
         std::apply([&](auto const&... field) { (visit(field), ...); }, T::fields);
     }
 
+    bool isIn(Json::Value const& answer, std::string const& id) const override
+    {
+        if constexpr (hasNumber<T>) {
+            Json::Value const& number = member(answer, "id");
+            if (!number.isInt() || number.asInt() == 0 || (!id.empty() && number.asString() != id))
+                return false;
+        }
+        // Other versions of the client may know fewer members or more of them, but no others.
+        Json::Value const& members = isSigned<T> ? member(answer, "record") : answer;
+        unsigned int expected = 0, found = 0;
+        forEachField([&](auto const& field) {
+            if (field.kind == (isSigned<T> ? FieldKind::signedByUser : FieldKind::sent)) {
+                ++expected;
+                found += member(members, field.name).isNull() ? 0 : 1;
+            }
+        });
+        return found != 0 && (found == expected || found == members.size());
+    }
+
 private:
     template <class U>
     static constexpr bool isSigned = requires(U record)
     {
         record.signature;
     };
+
+    // A SID is filed under a text that changes with the password; a Sproxy has an e-mail address.
+    template <class U>
+    static constexpr bool hasNumber = requires(U record)
+    {
+        {
+            record.id
+            } -> std::same_as<int&>;
+    };
+
+    void takeAccepted(Json::Value const& answer) override
+    {
+        T& self = static_cast<T&>(*this);
+        T const edited = self;
+        decode(answer);
+        remoteDirty = edited.revision != revision;
+        if (!remoteDirty)
+            return;
+        T const accepted = self;
+        self = edited;
+        if constexpr (hasNumber<T>)
+            self.id = accepted.id;
+    }
+
+    Conflict settle(Json::Value const& answer) override
+    {
+        T& self = static_cast<T&>(*this);
+        Json::Value list = answer;
+        if (!answer.isArray()) {
+            list = Json::arrayValue;
+            list.append(answer);
+        }
+        for (Json::Value const& element : list) {
+            T theirs;
+            if (isIn(element, hasNumber<T> ? idstr() : "") && theirs.update(element) &&
+                (theirs.geturn() == geturn() || !hasNumber<T>))
+                return self.yieldTo(theirs) ? Conflict::lost : Conflict::won;
+        }
+        return Conflict::unexplained;
+    }
+
+    // Of two versions the newer one counts, of two alike the service's. One that was planted in the user's name never
+    // does. False when this one is to replace the other.
+    bool yieldTo(T& theirs)
+    {
+        T& self = static_cast<T&>(*this);
+        if (self.mayReplace(theirs)) {
+            if constexpr (hasNumber<T>)
+                self.id = theirs.id;
+            revision = std::max(revision, theirs.revision);
+            changed();
+            return false;
+        }
+        copyUpdate(theirs);
+        remoteDirty = false;
+        return true;
+    }
 };
 
 } // namespace DaxelMeta

@@ -5,10 +5,8 @@
 
 #pragma once
 
-#include "daxel_exception.h"
 #include "json.h"
 #include "records/record.h"
-#include "request.h"
 
 #include <boost/make_shared.hpp>
 #include <boost/shared_ptr.hpp>
@@ -45,23 +43,19 @@ boost::shared_ptr<T> findRecord(boost::shared_ptr<RecordList<T>> const& list, Te
 template <class T>
 boost::shared_ptr<RecordList<T>> queryClass(std::string const& path)
 {
-    DCSR request;
-    request.get(path);
-    Json::Value const answer = request.takeAnswer();
-    // An odd answer must not pass for an empty list: the session would drop all that it has.
-    if (!answer.isArray()) {
-        if (member(answer, "Message").isString())
-            throw DaxelException("HTTP Error", textMember(answer, "Message"));
-        throw DaxelException("Server Protocol Violation", "HTTP Response is malformed");
-    }
-
+    Json::Value const answer = fetchList(path);
     auto const list = boost::make_shared<RecordList<T>>();
     list->reserve(answer.size());
+    bool areRecords = true;
     for (Json::Value const& element : answer) {
         auto const record = boost::make_shared<T>();
-        if (record->update(element))
-            list->push_back(record);
+        if (!readAnswer([&] { return record->update(element); }))
+            continue;
+        areRecords = areRecords && record->isIn(element, "");
+        list->push_back(record);
     }
+    if (!areRecords)
+        throw oddAnswer("HTTP Response is malformed");
     return list;
 }
 
@@ -91,14 +85,11 @@ public:
 template <class T>
 void refreshList(boost::shared_ptr<RecordList<T>> list)
 {
-    URNMap<T> const known(list, true);
     boost::shared_ptr<RecordList<T>> const fetched = queryClass<T>(T().stem());
+    URNMap<T> const known(list, true); // scripts may have changed the list during the request
     for (boost::shared_ptr<T> const& record : *fetched) {
         if (boost::shared_ptr<T> const old = known.record(record->geturn())) {
-            // A change that waits for its upload stays. The service judges it then: withdrawn access must not come back
-            // because another record was in the way.
-            if (old->id == 0 || !old->remoteDirty)
-                old->copyUpdate(*record);
+            old->takeListed(*record);
             old->mark = true;
         } else {
             record->mark = true;
@@ -130,11 +121,26 @@ void removeUnmarked(RecordList<T>& list)
     std::erase_if(list, isUnmarked<T>);
 }
 
-// Uploads what has changed, in order. Stops with false at the first record that the service did not take.
+// Uploads what has changed, in order. What the service refuses holds nothing back, and throws when the rest is done.
+// False when a record has changed again meanwhile.
 template <class List>
 bool syncList(boost::shared_ptr<List>& list)
 {
-    return std::ranges::all_of(recordsOf(list), [](auto const& record) { return record->sync(); });
+    std::optional<DaxelException> refusal;
+    bool areUploaded = true;
+    for (auto const& record : recordsOf(list)) {
+        try {
+            areUploaded = record->sync() && areUploaded;
+        } catch (DaxelException const& error) {
+            if (!error.isRefusal())
+                throw;
+            if (!refusal)
+                refusal = error;
+        }
+    }
+    if (refusal)
+        throw *refusal;
+    return areUploaded;
 }
 
 } // namespace DaxelMeta

@@ -78,10 +78,7 @@ void fetchRequestedAsset(int id)
         auto const asset = boost::make_shared<Asset>();
         asset->id = id;
         logLine(4, "After posting asset request, fetching asset %d", id);
-        if (!asset->get()) {
-            logLine(4, "Unable to acquire asset %d", id);
-            return;
-        }
+        asset->get();
         logLine(4, "Acquired asset %d", id);
         myAssets->push_back(asset);
 
@@ -93,15 +90,12 @@ void fetchRequestedAsset(int id)
             logLine(4, "Asset %d owner %d unknown - fetching", asset->id, asset->ownerid);
             owner = boost::make_shared<XPID>();
             owner->id = asset->ownerid;
-            if (!owner->get()) {
-                logLine(4, "Unable to acquire XPID/%d for asset owner", asset->ownerid);
-                return;
-            }
+            owner->get();
             logLine(4, "Asset %d owner %d fetched", asset->id, owner->id);
             myXPIDs->push_back(owner);
         }
         countOwnChange();
-    } catch (...) {
+    } catch (std::exception const&) {
         logNetworkProblem("After request was posted, unable to fetch the asset id=" + std::to_string(id) + ".");
     }
 }

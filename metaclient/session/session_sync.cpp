@@ -7,6 +7,8 @@
 #include "settings.h"
 #include "sharing/asset_keys.h"
 
+#include <optional>
+
 namespace DaxelMeta {
 
 namespace {
@@ -27,9 +29,7 @@ bool uploadUser()
     if (myUser->newSproxy.empty())
         return wouldUndoPasswordChange() || myUser->sync();
     myUser->id = myPID->id; // of a new account, whose PID may have got through only now
-    if (!myUser->get())
-        return myUser->sync();
-
+    myUser->get();
     User before = *myUser;
     before.localDirty = true;
     try {
@@ -58,16 +58,58 @@ bool uploadSID()
     return true;
 }
 
-// False when the service has not taken one of the user's own records.
-bool uploadOwnRecords()
+void uploadOwnRecords()
 {
-    return myPID->sync() && myPID->id != 0 && uploadSID() && uploadUser() && myDevice->sync();
+    myPID->sync();
+    if (myPID->id == 0)
+        throw DaxelException("Internal Error", "Unable to synchronise - must login.");
+    uploadSID() && uploadUser() && myDevice->sync();
 }
 
-void uploadLists()
-{
-    syncList(myAssets) && syncList(myKeys) && syncList(myRights) && syncList(myRequests) && syncList(myFeatures);
-}
+// A record that the service refuses holds back neither the others nor what is new there. It stays for the script to
+// correct, which hears of it once the rest is done.
+class Uploads {
+public:
+    void uploadAll()
+    {
+        passRefusals(uploadOwnRecords);
+        if (ignore_email_auth)
+            myUser->authenticated = true;
+        uploadLists();
+    }
+
+    void uploadLists()
+    {
+        if (!myUser->authenticated)
+            return;
+        passRefusals([] { syncList(myAssets); });
+        passRefusals([] { syncList(myKeys); });
+        passRefusals([] { syncList(myRights); });
+        passRefusals([] { syncList(myRequests); });
+        passRefusals([] { syncList(myFeatures); });
+    }
+
+    void raiseFirstRefusal() const
+    {
+        if (firstRefusal_)
+            throw *firstRefusal_;
+    }
+
+private:
+    void passRefusals(auto const& upload)
+    {
+        try {
+            upload();
+        } catch (DaxelException const& error) {
+            if (!error.isRefusal())
+                throw;
+            if (!firstRefusal_)
+                firstRefusal_ = error;
+        }
+    }
+
+    std::optional<DaxelException> firstRefusal_;
+};
 
 void refreshLists()
 {
@@ -89,16 +131,38 @@ void refreshLists()
     removeUnmarked(*myXPIDs);
 }
 
-// False when it ends early: without the User, or because the password is another one by now.
-bool refreshAll(int etag)
+// What the service has refused waits to be corrected.
+template <class T>
+void takeFresh(T& record, T& fresh)
+{
+    if (!record.remoteDirty)
+        record.copyUpdate(fresh);
+}
+
+void refreshPID()
+{
+    PID fresh;
+    fresh.id = myPID->id;
+    fresh.get();
+    // Another key under the same number is not the user's identity.
+    if (fresh.urn != myPID->urn || fresh.pubkey != myPID->pubkey)
+        throw oddAnswer("HTTP Response is malformed");
+    takeFresh(*myPID, fresh);
+}
+
+// False when the password is another one by now, which ends the session.
+bool refreshAll(int etag, Uploads& uploads)
 {
     User user;
     user.id = myPID->id;
-    if (!user.get())
-        return false;
+    user.get();
     _passwordChanged = !myUser->sproxy.empty() && user.sproxy != myUser->sproxy;
-    myPID->refresh();
-    if (myDevice->id != 0)
+    if (_passwordChanged && user.isForeign()) { // only the user has the key that signs a new one
+        _passwordChanged = false;
+        throw oddAnswer("HTTP Response is malformed");
+    }
+    refreshPID();
+    if (myDevice->id != 0 && !myDevice->remoteDirty)
         myDevice->refresh();
     if (_passwordChanged) {
         forgetPrivateKey();
@@ -107,15 +171,21 @@ bool refreshAll(int etag)
         return false;
     }
 
-    myUser->copyUpdate(user);
+    takeFresh(*myUser, user);
     refreshLists();
     // Only now: a refresh that broke off must not count as done.
     myUser->expectedEtag = etag;
     myUser->localDirty = true;
 
     if (!prikey_der.empty() && myUser->authenticated && findOrAddAsset("Me-to-me", "priv", "")->id == 0)
-        uploadLists();
+        uploads.uploadLists();
     return true;
+}
+
+bool hasNewKey()
+{
+    return findRecord(myKeys, [](AssetKey const& key) { return key.id == 0 && key.participant == myPID->urn; }) !=
+           nullptr;
 }
 
 void refreshOwnXPID()
@@ -128,21 +198,17 @@ void refreshOwnXPID()
 
 void sync(bool force)
 {
+    init();
     _passwordChanged = false;
     bool const isPIDChanged = myPID->remoteDirty && myPID->id != 0;
     bool mustRefresh = isPIDChanged;
+    Uploads uploads;
     try {
-        if (!uploadOwnRecords())
-            return;
-        if (ignore_email_auth)
-            myUser->authenticated = true;
-        if (myUser->authenticated)
-            uploadLists();
+        uploads.uploadAll();
 
         Etag current;
         current.id = myPID->id;
-        if (!current.getNoSSL())
-            return;
+        current.getNoSSL();
         bool const isChangedElsewhere = current.etag != myUser->expectedEtag;
         if (!isChangedElsewhere && current.etag != myUser->etag) {
             myUser->etag = current.etag;
@@ -150,7 +216,7 @@ void sync(bool force)
         }
         if (isChangedElsewhere || force) {
             mustRefresh = true;
-            if (!refreshAll(current.etag))
+            if (!refreshAll(current.etag, uploads))
                 return;
         } else if (isPIDChanged) {
             refreshOwnXPID();
@@ -164,6 +230,12 @@ void sync(bool force)
         throw;
     }
     deriveLocalStates();
+    // A key that replaces one in the wrong hands is not left to the next sync.
+    if (hasNewKey()) {
+        uploads.uploadLists();
+        deriveLocalStates();
+    }
+    uploads.raiseFirstRefusal();
 }
 
 } // namespace DaxelMeta

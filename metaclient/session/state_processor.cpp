@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <unordered_map>
 
 namespace DaxelMeta {
 
@@ -29,18 +30,27 @@ int upgradeStateFor(AssetFeature const& feature)
     return 4;
 }
 
-// The service can list any right it likes. Only the signature shows that it is the user's.
-bool isSignedByUser(AssetRight const& right)
+// Older signatures can't be checked. That does for a right that takes something from somebody, but not to give keys.
+bool isSurelyTheUsers(AssetRight const& right)
 {
-    if (right.signature.empty())
-        return right.remoteDirty; // not yet signed for upload
-    return verifyMyText(signableText(right.signedRecord()), right.signature);
+    return !right.isForeign() && (right.signature.empty() || right.signature.starts_with(formatTag + "-"));
+}
+
+boost::shared_ptr<RecordList<AssetRight>> validRights(URNMap<Asset> const& assets)
+{
+    auto const rights = boost::make_shared<RecordList<AssetRight>>(recordsOf(myRights));
+    std::erase_if(*rights, [&](boost::shared_ptr<AssetRight> const& right) {
+        boost::shared_ptr<Asset> const asset = assets.record(right->asset);
+        return asset && isPlanted(*right, *asset);
+    });
+    return rights;
 }
 
 } // namespace
 
 StateProcessor::StateProcessor()
-    : myUrn_(myPID->urn), assets_(myAssets, true), rights_(myRights, true), xpids_(myXPIDs, true)
+    : myUrn_(myPID->urn), assets_(myAssets, true), validRights_(validRights(assets_)), rights_(validRights_, true),
+      xpids_(myXPIDs, true)
 {
 }
 
@@ -85,22 +95,54 @@ void StateProcessor::examineKeys()
 
     if (prikey_der.empty())
         return;
+    replaceKeysOfTheDenied();
     KeyDistribution distribution;
-    for (boost::shared_ptr<AssetRight> const& right : recordsOf(myRights)) {
+    for (boost::shared_ptr<AssetRight> const& right : *validRights_) {
         boost::shared_ptr<Asset> const asset = assets_.record(right->asset);
         boost::shared_ptr<XPID> const participant = xpids_.record(right->participant);
         if (right->access != "allow" || right->owner != myUrn_ || !asset || asset->owner != myUrn_ || !participant)
             continue;
-        if (!distribution.keysLackedBy(participant->urn, *asset).empty() && isSignedByUser(*right) &&
-            hasItsOwnKey(*participant))
+        if (!distribution.keysLackedBy(participant->urn, *asset).empty() && isSurelyTheUsers(*right) &&
+            participant->hasItsOwnKey())
             distribution.giveKeys(*asset, *participant);
+    }
+}
+
+// Another device may have given the newest key to somebody before it heard that access was withdrawn, or before the
+// withdrawal got through to the service.
+void StateProcessor::replaceKeysOfTheDenied()
+{
+    std::unordered_map<std::string, boost::shared_ptr<AssetKey>> newest; // of the user's own, by the urn of their asset
+    for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys)) {
+        boost::shared_ptr<Asset> const asset = assets_.record(key->asset);
+        if (!asset || key->participant != myUrn_ || isPlanted(*key, *asset))
+            continue;
+        boost::shared_ptr<AssetKey>& known = newest[key->asset];
+        if (!known || key->keysequence > known->keysequence)
+            known = key;
+    }
+
+    URNMap<AssetKey> const keys(myKeys, false);
+    for (boost::shared_ptr<AssetRight> const& right : *validRights_) {
+        boost::shared_ptr<Asset> const asset = assets_.record(right->asset);
+        // While a withdrawal waits for its upload, other devices go by the right that was: a new key would be given
+        // away at once.
+        if (right->access != "deny" || right->remoteDirty || right->participant == myUrn_ || !asset ||
+            asset->owner != myUrn_ || !newest.contains(asset->urn))
+            continue;
+        dropUnsentCopies(*asset, right->participant);
+        AssetKey held = *newest[asset->urn];
+        held.participant = right->participant;
+        boost::shared_ptr<AssetKey> const copy = keys.record(held.geturn());
+        if (copy && copy->id != 0 && !isPlanted(*copy, *asset))
+            newest[asset->urn] = issueAssetKey(asset);
     }
 }
 
 bool StateProcessor::mayUse(AssetKey const& key) const
 {
     boost::shared_ptr<Asset> const asset = assets_.record(key.asset);
-    if (!asset || asset->upgradeState >= readOnly || key.participant != myUrn_)
+    if (!asset || asset->upgradeState >= readOnly || key.participant != myUrn_ || isPlanted(key, *asset))
         return false;
     if (asset->object_kind == "priv")
         return true;

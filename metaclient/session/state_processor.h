@@ -21,10 +21,12 @@ public:
     void examineKeys();
 
 private:
+    void replaceKeysOfTheDenied();
     bool mayUse(AssetKey const& key) const;
 
     std::string myUrn_;
     URNMap<Asset> assets_;
+    boost::shared_ptr<RecordList<AssetRight>> validRights_;
     URNMap<AssetRight> rights_;
     URNMap<XPID> xpids_;
 };

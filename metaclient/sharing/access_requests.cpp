@@ -69,12 +69,17 @@ void respondToRequest(boost::shared_ptr<AssetRequest>& request, std::string cons
 
 void changeAccess(boost::shared_ptr<AssetRight>& right, std::string const& access)
 {
-    if (right->access == access)
-        return;
     boost::shared_ptr<Asset> const asset = assetOf(right->asset);
+    bool const isUsersWord = !asset || !isPlanted(*right, *asset);
+    if (right->access == access && isUsersWord)
+        return;
     // First: were there no new key, a second attempt would find access withdrawn and change nothing.
-    if (asset && access == "deny")
+    if (asset && access == "deny") {
         issueAssetKey(asset);
+        dropUnsentCopies(*asset, right->participant);
+    }
+    if (!isUsersWord)
+        right->owner = myPID->urn;
     right->access = access;
     right->changed();
     if (asset && access == "allow")

@@ -5,8 +5,32 @@
 #include "log.h"
 
 #include <algorithm>
+#include <limits>
+#include <set>
 
 namespace DaxelMeta {
+
+namespace {
+
+// One more than the newest key has. Keys that somebody has planted don't count, but take up their place.
+int nextSequence(Asset const& asset)
+{
+    int newest = 0;
+    std::set<int> planted;
+    for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys))
+        if (key->asset == asset.urn) {
+            if (isPlanted(*key, asset) || key->keysequence == std::numeric_limits<int>::max())
+                planted.insert(key->keysequence);
+            else
+                newest = std::max(newest, key->keysequence);
+        }
+    int next = newest + 1;
+    while (planted.contains(next))
+        ++next;
+    return next;
+}
+
+} // namespace
 
 std::string generateAssetUrn(std::string const& kind, std::string const& cookie, std::string const& owner)
 {
@@ -24,6 +48,10 @@ boost::shared_ptr<Asset> findOrAddAsset(std::string const& name, std::string con
     asset->object_cookie = cookie;
     asset->urn = generateAssetUrn(kind, cookie, myPID->urn);
     asset->owner = myPID->urn;
+    // An asset that got another cookie since, as a renamed folder does, still has the urn made from this one.
+    URNMap<Asset> const known(myAssets, false);
+    for (int i = 2; known.contains(asset->urn); ++i)
+        asset->urn = generateAssetUrn(kind, cookie + "-" + std::to_string(i), myPID->urn);
     issueAssetKey(asset); // first: an asset that is listed without a key would never get one
     myAssets->push_back(asset);
     return asset;
@@ -34,10 +62,7 @@ boost::shared_ptr<AssetKey> issueAssetKey(boost::shared_ptr<Asset> const& asset)
     auto const key = boost::make_shared<AssetKey>();
     key->asset = asset->urn;
     key->owner = key->participant = myPID->urn;
-    key->keysequence = 1;
-    for (boost::shared_ptr<AssetKey> const& other : recordsOf(myKeys))
-        if (other->asset == asset->urn)
-            key->keysequence = std::max(key->keysequence, other->keysequence + 1);
+    key->keysequence = nextSequence(*asset);
 
     MemPS sessionKey, unwrapped;
     sessionKey.storage = generateSessionKey();
@@ -56,7 +81,7 @@ void giveKeys(boost::shared_ptr<Asset> const& asset, std::string const& particip
     try {
         auto const participant = boost::make_shared<XPID>();
         participant->id = participantId;
-        if (participant->get() && participant->urn == participantUrn && hasItsOwnKey(*participant)) {
+        if (participant->get() && participant->urn == participantUrn && participant->hasItsOwnKey()) {
             logLine(2, "giveKeys WARNING: participant XPID was not in my list - I had to get it manually");
             myXPIDs->push_back(participant);
             return giveKeys(asset, participant);
@@ -69,6 +94,15 @@ void giveKeys(boost::shared_ptr<Asset> const& asset, std::string const& particip
 void giveKeys(boost::shared_ptr<Asset> const& asset, boost::shared_ptr<XPID> const& participant)
 {
     KeyDistribution().giveKeys(*asset, *participant);
+}
+
+void dropUnsentCopies(Asset const& asset, std::string const& participantUrn)
+{
+    if (participantUrn == myPID->urn)
+        return; // that would be the keys themselves
+    std::erase_if(*myKeys, [&](boost::shared_ptr<AssetKey> const& key) {
+        return key && key->id == 0 && key->asset == asset.urn && key->participant == participantUrn;
+    });
 }
 
 KeyDistribution::KeyDistribution() : known_(myKeys, true)
@@ -87,7 +121,8 @@ RecordList<AssetKey> KeyDistribution::keysLackedBy(std::string const& participan
     if (auto const own = ownKeys_.find(asset.urn); own != ownKeys_.end())
         for (boost::shared_ptr<AssetKey> const& key : own->second) {
             wanted.keysequence = key->keysequence;
-            if (!known_.contains(wanted.geturn()))
+            boost::shared_ptr<AssetKey> const known = known_.record(wanted.geturn());
+            if (!known || isPlanted(*known, asset))
                 lacked.push_back(key);
         }
     return lacked;
@@ -95,7 +130,7 @@ RecordList<AssetKey> KeyDistribution::keysLackedBy(std::string const& participan
 
 void KeyDistribution::giveKeys(Asset const& asset, XPID const& participant)
 {
-    if (!hasItsOwnKey(participant))
+    if (!participant.hasItsOwnKey())
         throw DaxelException("Internal Error", "Cannot give key(s) to recipient - XPID not found.");
     for (boost::shared_ptr<AssetKey> const& key : keysLackedBy(participant.urn, asset)) {
         MemPS sessionKey;
@@ -107,13 +142,8 @@ void KeyDistribution::giveKeys(Asset const& asset, XPID const& participant)
         copy->keysequence = key->keysequence;
         copy->keymaterial = RSAencrypt(sessionKey.storage, participant.pubkey);
         myKeys->push_back(copy);
-        known_.emplace(copy->geturn(), copy);
+        known_.insert_or_assign(copy->geturn(), copy);
     }
-}
-
-bool hasItsOwnKey(XPID const& identity)
-{
-    return identity.urn == urnsafe(hashText(identity.pubkey));
 }
 
 } // namespace DaxelMeta

@@ -34,7 +34,15 @@ private:
     std::unordered_map<std::string, RecordList<AssetKey>> ownKeys_; // that may be passed on, by the urn of their asset
 };
 
-// An identity's urn is made from its public key. The service could put another key under it, and read what is wrapped.
-bool hasItsOwnKey(XPID const& identity);
+// Once a participant has lost access: what the service doesn't have yet it needn't get.
+void dropUnsentCopies(Asset const& asset, std::string const& participantUrn);
+
+// Only the user makes keys and rights for an own asset. What else the service lists there is passed over: it could make
+// a foreign key the newest, or tell the user that access is denied.
+template <class Record>
+bool isPlanted(Record const& record, Asset const& asset)
+{
+    return asset.owner == myPID->urn && record.isForeign();
+}
 
 } // namespace DaxelMeta

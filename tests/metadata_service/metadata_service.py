@@ -16,6 +16,7 @@ import threading
 import traceback
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
+from lies import Liar
 from store import Store
 from wire_format import Refusal
 
@@ -95,6 +96,8 @@ class Service(Handler):
         except Exception as error:
             traceback.print_exc()
             status, value = 400, {"Message": repr(error), "reason": "Unreadable"}
+        if self.control.liar and status in (200, 201):
+            value = self.control.liar.answer((self.command, self.path), value)
         return status, json.dumps(value, ensure_ascii=False).encode()
 
 
@@ -104,6 +107,7 @@ class Control:
     def __init__(self, store):
         self.store, self.log, self.prepared = store, [], []
         self.expire_after = None
+        self.liar = None
         self.lock = threading.Lock()
 
     def requests(self):
@@ -141,6 +145,10 @@ class Control:
 
     def forget_prepared_answers(self):
         self.prepared.clear()
+
+    def lie(self, seed, share):
+        """Answers a share of the requests with something else, until that is 0."""
+        self.liar = Liar(seed, share) if share else None
 
     def overwrite(self, word, id, signed={}, **members):
         """Changes what the service answers for a record, without a check."""

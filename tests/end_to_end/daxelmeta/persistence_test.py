@@ -87,8 +87,8 @@ class Persistence(ServiceCase):
         store.save(owner)
         self.assertHoldsTheSession(store, owner)
 
-    def test_keeps_what_a_broken_off_save_was_to_give(self):
-        """A session that was logged out can't sign its changes."""
+    def test_keeps_changes_of_a_session_that_was_logged_out(self):
+        """It can't sign them, so the next one does."""
         store = Store()
         owner = self.account("owner")
         owner.findOrAddAsset("Docs", "dropbox", "c1")
@@ -97,11 +97,16 @@ class Persistence(ServiceCase):
         owner.run("getMyPID().localDirty = True; getMyAssets()[0].changed(); del getMyAssets()[1]")
         with self.assertRaises(Refused):
             owner.login("owner@example.org", "wrong")
-        with self.assertRaises(Refused):
-            store.save(owner)
-        owner.login("owner@example.org", "owner")
         store.save(owner)
         self.assertHoldsTheSession(store, owner)
+        second = self.client()
+        store.restore(second)
+        second.login("owner@example.org", "owner")
+        self.requests()
+        second.sync(False)
+        self.assertIn("PUT asset/1/", self.requests())
+        store.save(second)
+        self.assertHoldsTheSession(store, second)
 
     def test_passes_over_what_is_no_record(self):
         store = Store()

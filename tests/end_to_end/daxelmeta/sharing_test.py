@@ -64,8 +64,8 @@ class Sharing(ServiceCase):
         self.assertEqual(self.requests(), ["GET etag/1/", "GET etag/2/"])
 
 
-class LyingService(ServiceCase):
-    """A service that wants an asset's key for somebody whom the owner has not allowed."""
+class SharedFolder(ServiceCase):
+    """The guest has asked for access. Mallory wants it without."""
 
     def setUp(self):
         super().setUp()
@@ -74,6 +74,10 @@ class LyingService(ServiceCase):
         self.owner.sync(True)
         self.guest.askForAsset(self.owner.evaluate("getMyAssets()[1].asAKF()"))
         self.guest.sync(False)
+
+
+class LyingService(SharedFolder):
+    """A service that wants an asset's key for somebody whom the owner has not allowed."""
 
     def keys_given(self):
         self.owner.sync(True)
@@ -93,6 +97,17 @@ class LyingService(ServiceCase):
         self.service.add(maker=1, word="assetright", records=[right])
         self.assertEqual(self.keys_given(), [])
 
+    def test_has_a_right_signed_as_a_challenge(self):
+        right = {"access": "allow", "asset": self.owner.evaluate("getMyAssets()[1].urn"), "revision": 1,
+                 "owner": self.owner.evaluate("getMyPID().urn"), "participant": self.mallory.evaluate("getMyPID().urn")}
+        text = json.dumps(right, sort_keys=True, separators=(",", ":"))
+        self.requests()
+        self.service.prepare_answer(status=200, body=json.dumps({"challenge": text}), path="challenge")
+        self.service.expire_tokens()
+        with self.assertRaises(Refused):
+            self.owner.sync(False)
+        self.assertEqual([request for request in self.requests() if request.startswith("POST")], [])
+
     def test_passes_off_public_keys(self):
         self.owner.sync(False)
         self.service.overwrite(word="xpid", id=2, signed={"pubkey": self.mallory.getPubkey()})
@@ -108,6 +123,49 @@ class LyingService(ServiceCase):
         with self.assertRaises(Refused):
             self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
         self.assertEqual(self.keys_given(), [self.guest.evaluate("getMyPID().urn")], "the right one, after the refresh")
+
+
+class PlantedRecords(SharedFolder):
+    """Whoever can post to an asset tries to take it over."""
+
+    def setUp(self):
+        super().setUp()
+        self.owner.sync(False)
+        self.urn = self.owner.evaluate("getMyAssets()[1].urn")
+        self.key = self.usable_key()
+
+    def usable_key(self):
+        return self.owner.evaluate(
+            "[decryptSessionKey(k.keymaterial) for k in getMyKeys() if k.allowed and k.asset == urn]", urn=self.urn
+        )
+
+    def plant(self, kind, **members):
+        members = {"asset": self.urn, "owner": self.owner.evaluate("getMyPID().urn"), **members}
+        self.mallory.run(f"planted = {kind}()\nfor name, value in members.items(): setattr(planted, name, value)",
+                         members=members)
+        self.service.add(maker=3, word=kind.lower(), records=[json.loads(self.mallory.evaluate("planted.toJSON(True)"))])
+
+    def test_are_passed_over(self):
+        owner = self.owner.evaluate("getMyPID().urn")
+        guest = self.guest.evaluate("getMyPID().urn")
+        known = self.mallory.evaluate("encryptSessionKey('known to mallory', key)", key=self.owner.getPubkey())
+        for sequence in (2, 2**31 - 1):
+            self.plant("AssetKey", participant=owner, keysequence=sequence, keymaterial=known)
+        self.plant("AssetKey", participant=guest, keysequence=1, keymaterial=known)
+        self.plant("AssetRight", participant=owner, access="deny")
+        self.plant("AssetRight", participant=guest, access="allow")
+        self.owner.sync(True)
+        self.assertEqual(self.usable_key(), self.key)
+        self.assertEqual(self.owner.evaluate("getMyRequests()[0].disposition"), "notify")
+
+        self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
+        for client in (self.owner, self.guest):
+            client.sync(True)
+        guests_keys = "[decryptSessionKey(k.keymaterial) for k in getMyKeys() if k.allowed]"
+        self.assertIn(self.key[0], self.guest.evaluate(guests_keys))
+        self.owner.run("changeAccess([r for r in getMyRights() if r.participant == guest][0], 'deny')", guest=guest)
+        self.owner.sync(True)
+        self.assertEqual(len(self.usable_key()), 2)
 
 
 class Example(ServiceCase):

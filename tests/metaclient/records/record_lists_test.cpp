@@ -73,18 +73,26 @@ TEST_F(RecordLists, KeepTheirRecordsWhenTheAnswerIsNoList)
     EXPECT_THAT(idsOf(myKeys), testing::IsEmpty());
 }
 
-TEST_F(RecordLists, StopTheirUploadAtARefusedRecord)
+// Trouble with the service stops the upload, a record that it won't have doesn't.
+TEST_F(RecordLists, UploadAllThatTheServiceTakes)
 {
-    for (int i = 1; i <= 4; ++i)
-        key("asset", i)->remoteDirty = i > 1;
-    for (boost::shared_ptr<AssetKey> const& record : recordsOf(myKeys))
-        record->signature = "signed";
-    answer("assetkey/2/", 200, R"({"id":2})");
-    answer("assetkey/3/", 200, "[]");
-    EXPECT_FALSE(syncList(myKeys));
-    EXPECT_THAT(service_.requests(), testing::ElementsAre("PUT assetkey/2/", "PUT assetkey/3/"));
-    EXPECT_FALSE((*myKeys)[1]->remoteDirty);
-    EXPECT_TRUE((*myKeys)[2]->remoteDirty);
+    for (int i = 1; i <= 4; ++i) {
+        key("asset", i)->remoteDirty = true;
+        myKeys->back()->signature = "signed";
+    }
+    auto const accept = [&](int i) { answer("assetkey/" + std::to_string(i), 200, (*myKeys)[i - 1]->toJSON(true)); };
+    accept(1);
+    answer("assetkey/2/", 404, R"({"Message":"Unknown"})");
+    accept(3);
+    answer("assetkey/4/", 500, "{}");
+    EXPECT_THROW(syncList(myKeys), DaxelException);
+    EXPECT_THAT(service_.requests(), testing::SizeIs(4));
+    accept(4);
+    answer("assetkey/2/", 404, R"({"Message":"Unknown"})");
+    EXPECT_THAT([] { syncList(myKeys); },
+                testing::Throws<DaxelException>(testing::Field(&DaxelException::message, "HTTP Error: Unknown")));
+    EXPECT_THAT(service_.requests(), testing::ElementsAre("PUT assetkey/2/", "PUT assetkey/4/"));
+    EXPECT_TRUE((*myKeys)[1]->remoteDirty);
 }
 
 } // namespace

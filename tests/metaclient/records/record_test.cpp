@@ -98,17 +98,37 @@ TEST_F(Records, RefuseWhatIsNoRecord)
 
 using ServiceRecords = ServiceTest;
 
-// With the next upload the client would sign whatever the service has put there.
-TEST_F(ServiceRecords, AreNotSignedAsTheServiceChangesThem)
+// An answer may belong to another request, or to none. Taken for the record, it would empty or change it.
+TEST_F(ServiceRecords, TakeNothingButThemselvesForAnAnswer)
 {
     createAccount("owner@example.org", "Owner", "secret", "");
     AssetRight right;
     right.id = 1;
+    right.asset = "docs";
     right.access = "deny";
-    answer("assetright/1/", 200, R"({"id":1,"record":{"access":"allow"},"signature":"","remoteDirty":true})");
-    EXPECT_TRUE(right.put());
-    right.toJSON(false);
-    EXPECT_EQ(right.signature, "");
+    std::string const asSent = right.toJSON(true);
+    constexpr struct {
+        char const* body;
+        bool isRecord = false; // though not the one that was sent
+    } cases[] = {
+        {R"({})"},
+        {R"([])"},
+        {R"({"id":1})"},
+        {R"({"id":1,"record":{"email":"x","name":"","pubkey":"","revision":1,"urn":""}})"},
+        {R"({"id":2,"record":{"access":"deny","asset":"docs","owner":"","participant":"","revision":1}})"},
+        {R"({"id":1,"record":{"access":7,"asset":"docs","owner":"","participant":"","revision":1}})"},
+        {R"({"id":1,"record":{"access":"allow"},"signature":"","remoteDirty":true})", true},
+    };
+    for (auto const& [body, isRecord] : cases) {
+        answer("assetright/1/", 200, body);
+        EXPECT_THROW(right.put(), DaxelException) << body;
+        if (!isRecord) {
+            answer("assetright/1/", 200, body);
+            EXPECT_THROW(right.get(), DaxelException) << body;
+        }
+        EXPECT_EQ(right.toJSON(true), asSent);
+        EXPECT_TRUE(right.remoteDirty);
+    }
 }
 
 // The service knows the members of each class and refuses any other.

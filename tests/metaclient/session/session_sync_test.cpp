@@ -2,6 +2,7 @@
 
 #include "account/account_changes.h"
 #include "account/login.h"
+#include "session/dataset.h"
 #include "session_fixture.h"
 #include "sharing/access_requests.h"
 #include "sharing/asset_keys.h"
@@ -81,7 +82,7 @@ TEST_F(SessionSync, BringsANewPasswordThroughAConflict)
     EXPECT_TRUE(login("owner@example.org", "newest"));
 }
 
-// Another device has made the same asset meanwhile, which stops the upload before it comes to the right.
+// Neither a mistyped invitation nor an asset that another device has made meanwhile holds anything back.
 TEST_F(SessionSync, WithdrawsAccessWhateverHappensToOtherRecords)
 {
     auto const right = boost::make_shared<AssetRight>();
@@ -90,14 +91,51 @@ TEST_F(SessionSync, WithdrawsAccessWhateverHappensToOtherRecords)
     right->access = "allow";
     myRights->push_back(right);
     sync(true);
+
+    Dataset otherDevice;
+    otherDevice.freeze();
+    login("owner@example.org", "old");
+    sync(true);
+    findOrAddAsset("Photos", "dropbox", "c2");
+    sync(false);
+    Dataset().freeze();
+    otherDevice.use();
+
     boost::shared_ptr<AssetRight> argument = right;
     changeAccess(argument, "deny");
-    findOrAddAsset("Photos", "dropbox", "c2");
-    answer("asset/", 409, R"({"reason":"Revision"})");
-    sync(true);
-    EXPECT_EQ(right->access, "deny");
+    findOrAddAsset("Pictures", "dropbox", "c2");
+    askForAsset("mistyped");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_THAT([] { sync(false); }, testing::Throws<DaxelException>(
+                                             testing::Field(&DaxelException::message, "HTTP Error: Unknown asset")));
+        EXPECT_EQ(AssetRight::queryAll()->front()->access, "deny");
+        EXPECT_EQ(myAssets->back()->name, "Photos");
+        EXPECT_THAT(*myKeys, testing::SizeIs(4));
+    }
+    myRequests->clear();
     sync(false);
-    EXPECT_EQ(AssetRight::queryAll()->front()->access, "deny");
+}
+
+// An installation that knows nothing of the one before finds its device at the service.
+TEST_F(SessionSync, GoesOnAfterAReinstall)
+{
+    for (int i = 0; i < 2; ++i) {
+        mdClearAll();
+        mdClear(myUser);
+        login("owner@example.org", "old");
+        myDevice->urn = "laptop";
+        myDevice->changed();
+        sync(false);
+        EXPECT_EQ(myDevice->id, 1);
+        EXPECT_THAT(*myAssets, testing::SizeIs(1));
+    }
+}
+
+TEST_F(SessionSync, IsNoSuccessWithoutAnAccount)
+{
+    mdClearAll();
+    myPID->remoteDirty = false;
+    EXPECT_THROW(sync(false), DaxelException);
 }
 
 TEST_F(SessionSync, UploadsListsForConfirmedAddressesOnly)
