@@ -1,12 +1,15 @@
 // The module as scripts import it: all functions, and the classes that are no records.
 //
-// Every call holds the interpreter's lock to its end, requests to the service included. The session relies on that.
+// Every call holds the interpreter's lock but for the time that the service takes to answer. So functions that ask it,
+// or change the session as a whole, are exclusive.
 
 #include "account/account_changes.h"
 #include "account/login.h"
 #include "crypto/password_cipher.h"
 #include "crypto/rsa_keys.h"
 #include "python/exception_class.h"
+#include "python/interpreter.h"
+#include "python/list_class.h"
 #include "python/record_classes.h"
 #include "python/text_conversion.h"
 #include "request.h"
@@ -19,7 +22,6 @@
 #include "sharing/asset_keys.h"
 
 #include <boost/python.hpp>
-#include <boost/python/suite/indexing/vector_indexing_suite.hpp>
 
 namespace python = boost::python;
 using namespace DaxelMeta;
@@ -28,14 +30,13 @@ namespace {
 
 void registerClasses()
 {
-    python::class_<std::vector<std::string>>("StringVector")
-        .def(python::vector_indexing_suite<std::vector<std::string>>());
+    registerList<std::string>("StringVector");
     registerExceptionClass();
     python::class_<DCSR>("DCSR")
-        .def("get", &DCSR::get)
-        .def("post", &DCSR::post)
-        .def("put", &DCSR::put)
-        .def("delete", &DCSR::del)
+        .def("get", exclusiveOn<DCSR, &DCSR::get>)
+        .def("post", exclusiveOn<DCSR, &DCSR::post>)
+        .def("put", exclusiveOn<DCSR, &DCSR::put>)
+        .def("delete", exclusiveOn<DCSR, &DCSR::del>)
         .def_readwrite("prefix", &DCSR::prefix)
         .def_readwrite("httpCode", &DCSR::httpCode)
         .def_readwrite("authHeader", &DCSR::authHeader)
@@ -43,37 +44,36 @@ void registerClasses()
     python::class_<Serial, boost::shared_ptr<Serial>, boost::noncopyable>("Serial")
         .def_readwrite("name", &Serial::name)
         .def_readwrite("value", &Serial::value);
-    python::class_<SerialList, boost::shared_ptr<SerialList>>("SerialList")
-        .def(python::vector_indexing_suite<SerialList, true>());
+    registerList<boost::shared_ptr<Serial>>("SerialList");
     python::class_<Dataset, boost::shared_ptr<Dataset>, boost::noncopyable>("Dataset")
-        .def("freeze", &Dataset::freeze)
-        .def("use", &Dataset::use);
+        .def("freeze", exclusiveOn<Dataset, &Dataset::freeze>)
+        .def("use", exclusiveOn<Dataset, &Dataset::use>);
     registerDMClasses();
 }
 
 void registerAccountFunctions()
 {
-    python::def("createAccount", createAccount);
-    python::def("login", login);
+    python::def("createAccount", exclusive<createAccount>);
+    python::def("login", exclusive<login>);
     python::def("loggedIn", loggedIn);
-    python::def("changePassword", changePassword);
-    python::def("findMyPID", findMyPID);
-    python::def("findMySID", findMySID);
-    python::def("sync", DaxelMeta::sync);
+    python::def("changePassword", exclusive<changePassword>);
+    python::def("findMyPID", exclusive<findMyPID>);
+    python::def("findMySID", exclusive<findMySID>);
+    python::def("sync", exclusive<DaxelMeta::sync>);
     python::def("postSyncDidPasswordChange", postSyncDidPasswordChange);
-    python::def("serializeAll", serializeAll);
-    python::def("changesWereNotSaved", changesWereNotSaved);
-    python::def("restoreAll", restoreAll);
+    python::def("serializeAll", exclusive<serializeAll>);
+    python::def("changesWereNotSaved", exclusive<changesWereNotSaved>);
+    python::def("restoreAll", exclusive<restoreAll>);
 }
 
 void registerSharingFunctions()
 {
-    python::def("findOrAddAsset", findOrAddAsset);
+    python::def("findOrAddAsset", exclusive<findOrAddAsset>);
     python::def("generateAssetUrn", generateAssetUrn);
     python::def("AKFToAssetURN", AKFToAssetURN);
-    python::def("askForAsset", askForAsset);
-    python::def("respondToRequest", respondToRequest);
-    python::def("changeAccess", changeAccess);
+    python::def("askForAsset", exclusive<askForAsset>);
+    python::def("respondToRequest", exclusive<respondToRequest>);
+    python::def("changeAccess", exclusive<changeAccess>);
 }
 
 // The very records and lists of the session: what a script changes in them is changed there.
@@ -131,7 +131,7 @@ void registerClientFunctions()
     python::def("setScopes", setScopes);
     python::def("getScopes", getScopes);
     python::def("ignoreEmailAuth", ignoreEmailAuth);
-    python::def("expireToken", expireToken);
+    python::def("expireToken", exclusive<expireToken>);
     python::def("lastRequest", lastRequest, ReturnLenientText());
     python::def("lastResponse", lastResponse, ReturnLenientText());
     python::def("lastAuthHeader", lastAuthHeader);
@@ -142,6 +142,7 @@ void registerClientFunctions()
 
 BOOST_PYTHON_MODULE(daxelmeta)
 {
+    shareInterpreterDuringRequests();
     registerClasses();
     registerAccountFunctions();
     registerSharingFunctions();

@@ -1,10 +1,11 @@
 #include "python/record_classes.h"
 
+#include "python/interpreter.h"
+#include "python/list_class.h"
 #include "records/asset_records.h"
 #include "records/identity_records.h"
 
 #include <boost/python.hpp>
-#include <boost/python/suite/indexing/vector_indexing_suite.hpp>
 
 #include <string>
 
@@ -37,46 +38,34 @@ void addProperty(RecordClass<AssetRequest>& scriptClass, Field<AssetRequest, boo
                              linkAsset);
 }
 
-// As the list is now: scripts answer requests and add assets while they go through the session's lists.
-template <class T>
-python::object iterate(RecordList<T> const& list)
-{
-    python::list records;
-    for (boost::shared_ptr<T> const& record : list)
-        records.append(record);
-    return records.attr("__iter__")();
-}
-
 template <class T>
 RecordClass<T> registerRecordClass(std::string const& name)
 {
     RecordClass<T> scriptClass(name.c_str());
-    scriptClass.def("get", &T::get)
-        .def("post", &T::post)
-        .def("put", &T::put)
-        .def("delete", &T::del)
+    scriptClass.def("get", exclusiveOn<T, &T::get>)
+        .def("post", exclusiveOn<T, &T::post>)
+        .def("put", exclusiveOn<T, &T::put>)
+        .def("delete", exclusiveOn<T, &T::del>)
         .def("fromJSON", &T::fromJSON)
         .def("toJSON", &T::toJSON)
         .def("changed", &T::changed)
-        .def("refresh", &T::refresh)
-        .def("fetch", &T::fetch)
+        .def("refresh", exclusiveOn<T, &T::refresh>)
+        .def("fetch", exclusiveOn<T, &T::fetch>)
         .def_readwrite("localDirty", &T::localDirty)
         .def_readwrite("remoteDirty", &T::remoteDirty)
         .def_readwrite("signedText", &T::signedText)
         .add_property("stem", &T::stem)
         .def("geturn", &T::geturn)
-        .def("queryAll", &T::queryAll)
+        .def("queryAll", exclusive<T::queryAll>)
         .staticmethod("queryAll")
-        .def("query", &T::query)
+        .def("query", exclusive<T::query>)
         .staticmethod("query")
         .add_property("address", &T::address)
         .def("__hash__", &T::address)
         .def_readwrite("originator", &T::originator);
     T::forEachField([&](auto const& field) { addProperty(scriptClass, field); });
 
-    python::class_<RecordList<T>, boost::shared_ptr<RecordList<T>>>((name + "List").c_str())
-        .def(python::vector_indexing_suite<RecordList<T>, true>())
-        .def("__iter__", iterate<T>);
+    registerList<boost::shared_ptr<T>>(name + "List");
     return scriptClass;
 }
 
@@ -90,7 +79,7 @@ void registerDMClasses()
     registerRecordClass<User>("User");
     registerRecordClass<PID>("PID");
     registerRecordClass<XPID>("XPID");
-    registerRecordClass<SID>("SID").def("decryptOK", &SID::decryptOK);
+    registerRecordClass<SID>("SID").def("decryptOK", exclusiveOn<SID, &SID::decryptOK>);
     registerRecordClass<Asset>("Asset").def("asAKF", &Asset::asAKF);
     registerRecordClass<AssetRight>("AssetRight");
     registerRecordClass<AssetKey>("AssetKey");

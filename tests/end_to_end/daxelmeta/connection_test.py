@@ -1,5 +1,6 @@
 """Trouble between client and service: what the caller does not notice, what it is told, and what comes of it."""
 
+import socket
 import unittest
 
 from client_process import Client, Refused, ServiceCase, ServiceProcess
@@ -97,6 +98,65 @@ class Answers(ServiceCase):
                 error = refused.exception
                 self.assertEqual((error.category, error.message, error.url), (category, message, url))
                 self.assertEqual(owner.evaluate("len(getMyAssets())"), 1)
+
+
+class SilentService(ServiceCase):
+    """It takes a request and never answers."""
+
+    def test_holds_up_neither_other_threads_nor_the_user(self):
+        owner = self.account("owner")
+        with socket.create_server(("127.0.0.1", 0)) as silent:
+            owner.setPrefix(f"http://127.0.0.1:{silent.getsockname()[1]}/")
+            owner.findOrAddAsset("Docs", "dropbox", "c1")
+            owner.run("""
+import os, signal, threading, time
+
+def other_thread():
+    time.sleep(0.3)
+    seen.append([asset.name for asset in getMyAssets()])
+    getMyAssets()[-1].name = "Papers"
+    getMyAssets()[-1].changed()
+    os.kill(os.getpid(), signal.SIGINT)
+
+for function in (lambda: sync(True), lambda: login("owner@example.org", "another"), expireToken):
+    seen = []
+    thread = threading.Thread(target=other_thread)
+    thread.start()
+    try:
+        function()
+        seen.append("no interrupt")
+    except KeyboardInterrupt:
+        pass
+    thread.join()
+    assert len(seen) == 1, seen
+""")
+        owner.setPrefix(self.service.prefix)
+        owner.login("owner@example.org", "owner")
+        owner.sync(False)
+        self.assertEqual(owner.evaluate("[a.name for a in Asset.queryAll()]"), ["Me-to-me", "Papers"])
+
+    def test_makes_other_threads_wait_for_the_session_alone(self):
+        owner = self.account("owner")
+        owner.run("""
+import threading
+failures = []
+
+def work(number):
+    try:
+        for i in range(5):
+            findOrAddAsset(f"{number} {i}", "dropbox", f"{number} {i}")
+            sync(i == 4)
+    except BaseException as error:
+        failures.append(error)
+
+threads = [threading.Thread(target=work, args=[number]) for number in range(4)]
+for thread in threads:
+    thread.start()
+for thread in threads:
+    thread.join()
+assert not failures, failures
+""")
+        self.assertEqual(owner.evaluate("len(Asset.queryAll())"), 21)
 
 
 class Certificates(unittest.TestCase):

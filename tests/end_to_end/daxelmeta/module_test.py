@@ -99,6 +99,67 @@ for right in getMyRights():
             (0, ["a", "b", "c", "", "", ""]),
         )
 
+    def test_has_lists_that_behave_like_pythons_own(self):
+        """Also when the list changes while its index or a new value is worked out."""
+        self.client.run("""
+class Last:
+    def __init__(self, l):
+        self.l = l
+    def __index__(self):
+        del self.l[2:]
+        return 5
+
+def outcome(kind, statement):
+    l, r = kind(), None
+    l.extend("abcdef")
+    names = {"l": l, "last": Last(l)}
+    try:
+        exec(statement, names)
+    except Exception as error:
+        r = type(error).__name__
+    r = names.get("r", r)
+    return list(l), r if isinstance(r, (str, tuple, type(None))) else list(r)
+""")
+        for statement in """
+            l[1:3] = "xyz"; l[4:2] = "x"; l[::2] = "xyz"; l[::2] = "x"; l[1:] = []; l[2:2] = l; l[-1] = "x"; l[6] = "x"
+            l[None] = "x"; l[1:3] = 7; del l[::2]; del l[4::-3]; del l[-2:]; del l[-1]; del l[-7]; l.extend(l)
+            r = l[::-1]; r = l[5:1:-2]; r = l[9:]; r = l[-6]; r = l[-7]; r = ("a" in l, 7 in l); l[last] = "x"
+            l[last:] = "x"; l[:last] = "x"; del l[last]; r = l[last]
+        """.replace("\n", ";").split(";"):
+            with self.subTest(statement.strip()):
+                own, modules = self.client.evaluate(
+                    "[outcome(kind, statement) for kind in (list, StringVector)]", statement=statement.strip()
+                )
+                self.assertEqual(modules, own)
+
+    def test_lets_threads_change_lists_while_others_go_through_them(self):
+        self.client.run("""
+import sys, threading
+sys.setswitchinterval(1e-6)
+lists = [getMyAssets(), SerialList(), StringVector()]
+values = [Asset(), Serial(), "text"]
+rounds = []
+
+def change():
+    while len(rounds) < 300:
+        for l, value in zip(lists, values):
+            l.extend([value] * 50)
+            del l[:]
+
+threads = [threading.Thread(target=change) for _ in range(3)]
+for thread in threads:
+    thread.start()
+while len(rounds) < 300:
+    rounds.append([[value for value in l] for l in lists] + [l[1:] for l in lists])
+for thread in threads:
+    thread.join()
+for l, value in zip(lists, values):
+    l.append(value)
+    for value in l:
+        del l[:]
+        l.extend([value] * 100)
+""")
+
     def test_takes_and_gives_texts_and_bytes(self):
         for text in ("'Grüße'", "'Grüße'.encode()"):
             self.assertEqual(self.client.evaluate(f"passwordDecrypt(passwordEncrypt({text}, 'x'), b'x')"), "Grüße")

@@ -1,0 +1,88 @@
+#include "python/interpreter.h"
+
+#include "daxel_exception.h"
+#include "request.h"
+
+#include <boost/python.hpp>
+
+#include <chrono>
+#include <mutex>
+#include <thread>
+
+namespace DaxelMeta {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+// A busy interpreter must not slow down transfers, and a user who wants to stop one must not wait.
+constexpr auto signalInterval = 100ms;
+
+class Interpreter : public TransferObserver {
+public:
+    void begin() override { state_ = PyEval_SaveThread(); }
+
+    void end() override
+    {
+        // At its end the interpreter stops threads that come back to it, in a way that no C++ function survives.
+        while (_Py_IsFinalizing())
+            std::this_thread::sleep_for(1h);
+        PyEval_RestoreThread(state_);
+    }
+
+    bool isInterrupted() override
+    {
+        if (Clock::now() < nextLook_)
+            return false;
+        end();
+        bool const isRaised = PyErr_CheckSignals() != 0;
+        if (isRaised)
+            PyErr_Fetch(&type_, &value_, &traceback_);
+        begin();
+        nextLook_ = Clock::now() + signalInterval;
+        return isRaised;
+    }
+
+    void raiseAgain() { PyErr_Restore(type_, value_, traceback_); }
+
+private:
+    PyThreadState* state_ = nullptr;
+    PyObject *type_ = nullptr, *value_ = nullptr, *traceback_ = nullptr;
+    Clock::time_point nextLook_;
+};
+
+Interpreter interpreter;
+
+std::timed_mutex sessionMutex;
+std::thread::id sessionUser; // guarded by the interpreter's lock
+
+} // namespace
+
+void shareInterpreterDuringRequests()
+{
+    transferObserver = &interpreter;
+    boost::python::register_exception_translator<Interruption>([](Interruption const&) { interpreter.raiseAgain(); });
+}
+
+SessionLock::SessionLock()
+{
+    if (sessionUser == std::this_thread::get_id())
+        throw DaxelException("Internal Error", "Unable to use the session during a request of the same thread.");
+    while (!sessionMutex.try_lock()) {
+        bool isFree;
+        Py_BEGIN_ALLOW_THREADS isFree = sessionMutex.try_lock_for(signalInterval);
+        Py_END_ALLOW_THREADS if (isFree) break;
+        if (PyErr_CheckSignals() != 0)
+            throw boost::python::error_already_set();
+    }
+    sessionUser = std::this_thread::get_id();
+}
+
+SessionLock::~SessionLock()
+{
+    sessionUser = {};
+    sessionMutex.unlock();
+}
+
+} // namespace DaxelMeta
