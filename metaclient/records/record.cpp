@@ -184,7 +184,7 @@ void DaxelMetadata::expectIn(Json::Value const& answer, std::string const& id) c
 {
     if (member(answer, "Message").isString())
         throw DaxelException("HTTP Error", textMember(answer, "Message"));
-    if (!isIn(answer, id))
+    if (!answer.isObject() || !isIn(answer, id))
         throw oddAnswer("HTTP Response is malformed");
 }
 

@@ -2,6 +2,7 @@
 
 import json
 import os
+import random
 import unittest
 
 from client_process import Refused, ServiceCase, run_client
@@ -123,6 +124,49 @@ class LyingService(SharedFolder):
         with self.assertRaises(Refused):
             self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
         self.assertEqual(self.keys_given(), [self.guest.evaluate("getMyPID().urn")], "the right one, after the refresh")
+
+
+class ConfusedService(SharedFolder):
+    def test_gets_no_key_for_anybody_and_locks_nobody_out(self):
+        """It repeats, mixes up and makes up records. LIES_SEED=7 plays another day."""
+        seed = int(os.environ.get("LIES_SEED", 1))
+        day = random.Random(seed)
+        self.owner.sync(False)
+        guest = self.guest.evaluate("getMyPID().urn")
+        allowed, passwords = False, ["owner"]
+        self.requests()
+        self.service.lie(seed=seed, share=0.25)
+        for step in range(25):
+            try:
+                action = day.randrange(5)
+                if action == 0:
+                    allowed = day.random() < 0.5
+                    self.owner.run(
+                        "for right in getMyRights():\n"
+                        "    if right.participant == guest: changeAccess(right, access)\n"
+                        "for request in getMyRequests():\n"
+                        "    if request.participant == guest: respondToRequest(request, access)",
+                        guest=guest, access="allow" if allowed else "deny",
+                    )
+                elif action == 1:
+                    passwords.append(f"password {step}")
+                    self.owner.changePassword(passwords[-2], passwords[-1])
+                else:
+                    self.owner.sync(action == 2)
+            except Refused:
+                pass
+            for request in self.service.requests():
+                if request["path"].startswith("assetkey/") and request["body"]:
+                    participant = json.loads(request["body"])["record"]["participant"]
+                    self.assertIn(participant, [self.owner.evaluate("getMyPID().urn")] + [guest] * allowed, step)
+        self.service.lie(seed=0, share=0)
+        self.assertTrue(any(self.opens(password) for password in reversed(passwords)))
+
+    def opens(self, password):
+        try:
+            return self.client().login("owner@example.org", password)
+        except Refused:
+            return False
 
 
 class PlantedRecords(SharedFolder):
