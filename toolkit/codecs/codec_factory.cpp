@@ -10,6 +10,7 @@
 #include "codecs/lzma/lzma_streams.h"
 #include "codecs/lzw/compress_lzw_extract_stream.h"
 #include "codecs/lzw/shrunk_extract_stream.h"
+#include "codecs/ppmd/ppmd_streams.h"
 
 #include <algorithm>
 
@@ -69,6 +70,8 @@ constexpr Codec codecs[] = {
      [](auto& wanted) { return BZip2CompressStream::create(wanted.stream, wanted.level, wanted.bufferSize); }},
     {true, ZU_METHOD_LZMA,
      [](auto& wanted) { return LZMACompressStream::create(wanted.stream, wanted.level, wanted.options); }},
+    {true, ZU_METHOD_PPMD,
+     [](auto& wanted) { return PPMdCompressStream::create(wanted.stream, wanted.level, wanted.options); }},
     {false, ZU_METHOD_STORE, [](auto& wanted) { return CompressStream::create(wanted.stream, false); }},
     {false, ZU_METHOD_SHRINK, [](auto& wanted) { return ShrunkExtractStream::create(wanted.stream); }},
     {false, ZU_METHOD_IMPLODE, createExplode},
@@ -78,6 +81,7 @@ constexpr Codec codecs[] = {
     {false, ZU_METHOD_BZIP2, [](auto& wanted) { return BZip2ExtractStream::create(wanted.stream, wanted.bufferSize); }},
     {false, ZU_METHOD_LZMA, [](auto& wanted) { return LZMAExtractStream::create(wanted.stream, unknownSize); }},
     {false, ZU_METHOD_COMPRESS, [](auto& wanted) { return CompressLZWExtractStream::create(wanted.stream); }},
+    {false, ZU_METHOD_PPMD, [](auto& wanted) { return PPMdExtractStream::create(wanted.stream); }},
 };
 
 } // namespace

@@ -165,3 +165,34 @@ BRIMCORE_FUNCTION std::int32_t zuunshrink(zu_read_func* read, zu_write_func* wri
 // Decodes a ".Z" file, whose header says how: the last parameter, once the size of its codes, has no meaning. -1 stands
 // for damage, of which all that came before was written, and for a lack of memory.
 BRIMCORE_FUNCTION std::int32_t zextract(zu_read_func* read, zu_write_func* write, void* parameter, std::uint32_t bits);
+
+// PPMd, variant I: a model of the contexts in which each byte was met so far, of up to order bytes. A run takes all its
+// memory from one sub-allocator; runs with one of their own each go side by side.
+struct MEM_CTX;
+
+// What happens when the model has used up its memory: it starts afresh, loses its rarest contexts, or learns no more.
+enum MR_METHOD : std::int32_t { MR_RESTART = 0, MR_CUT_OFF = 1, MR_FREEZE = 2 };
+
+// Where a run takes its bytes from, and where it puts them. What these functions throw ends the run.
+class PPMDStream {
+public:
+    // The next byte, or -1 at the end.
+    virtual std::int32_t get() = 0;
+    virtual void put(std::int32_t byte) = 0;
+    virtual std::int32_t read(void* buffer, std::int32_t size) = 0;
+
+protected:
+    ~PPMDStream() = default;
+};
+
+// Throws 101 when there is not so much memory.
+BRIMCORE_FUNCTION MEM_CTX* StartSubAllocator(std::uint32_t megabytes);
+BRIMCORE_FUNCTION void StopSubAllocator(MEM_CTX* memory);
+BRIMCORE_FUNCTION std::uint32_t GetUsedMemory(MEM_CTX* memory);
+
+// Both take an order from 2 to 16. The data carry their own end but no check value: damaged ones decode to something
+// else. To be decoded they need the order, the memory and the method that they were encoded with.
+BRIMCORE_FUNCTION void EncodeFile(MEM_CTX* memory, PPMDStream* encoded, PPMDStream* decoded, std::int32_t order,
+                                  MR_METHOD restoration);
+BRIMCORE_FUNCTION void DecodeFile(MEM_CTX* memory, PPMDStream* decoded, PPMDStream* encoded, std::int32_t order,
+                                  MR_METHOD restoration);
