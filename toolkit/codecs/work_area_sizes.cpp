@@ -21,6 +21,7 @@ constexpr struct {
     {decompressor + ZU_METHOD_DEFLATE64, zuGetInflateBufferSize},
     {decompressor + ZU_METHOD_KVD_IMPLODE, zuGetExplodeBufferSize},
     {decompressor + ZU_METHOD_BZIP2, zuGetBunzip2BufferSize},
+    {decompressor + ZU_METHOD_CMPSC, zuGetZOSCMPSCBufferSize},
 };
 
 } // namespace

@@ -196,3 +196,15 @@ BRIMCORE_FUNCTION void EncodeFile(MEM_CTX* memory, PPMDStream* encoded, PPMDStre
                                   MR_METHOD restoration);
 BRIMCORE_FUNCTION void DecodeFile(MEM_CTX* memory, PPMDStream* decoded, PPMDStream* encoded, std::int32_t order,
                                   MR_METHOD restoration);
+
+// Expands the symbols of z/OS, which have symbolBits bits, with a dictionary of 65,536 bytes. read answers -1 for
+// damaged data, else 0; count falls short of size only at their end.
+BRIMCORE_FUNCTION std::uint32_t zuGetZOSCMPSCBufferSize();
+// Answers the work area, or null for wrong arguments.
+BRIMCORE_FUNCTION void* zuzoscmpsc_init(zu_read_func* read, std::uint32_t workSize, void* workArea,
+                                        std::uint8_t symbolBits, std::uint8_t const* dictionary, void* parameter);
+BRIMCORE_FUNCTION std::int32_t zuzoscmpsc_read(void* workArea, std::uint8_t* out, std::uint32_t size,
+                                               std::uint32_t* count);
+// Writes what a symbol stands for, up to 260 bytes, and answers its length, or -1.
+BRIMCORE_FUNCTION std::int32_t CMPSC_ExpandSymbol(std::uint16_t symbol, std::uint8_t const* dictionary,
+                                                  std::uint8_t* out);
