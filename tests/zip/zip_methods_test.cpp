@@ -28,7 +28,7 @@ TEST_F(ZipMethods, WrittenHereOpenElsewhere)
     } cases[] = {
         {ZU_METHOD_BZIP2, 1, 0},          {ZU_METHOD_BZIP2, 9, 0}, {ZU_METHOD_LZMA, 0, 0},
         {ZU_METHOD_LZMA, 1, 0},           {ZU_METHOD_LZMA, 1, 1},  {ZU_METHOD_KVD_IMPLODE, 4096, 0},
-        {ZU_METHOD_KVD_IMPLODE, 1024, 1},
+        {ZU_METHOD_KVD_IMPLODE, 1024, 1}, {ZU_METHOD_PPMD, 2, 1},  {ZU_METHOD_PPMD, 16, 256},
     };
     for (auto const& [method, level, optionBits] : cases) {
         SCOPED_TRACE(testing::Message() << method << " level " << level << " options " << optionBits);
@@ -59,7 +59,8 @@ TEST_F(ZipMethods, PackedElsewhereOpenHere)
         writeFile(source / name, content);
     for (char const* const settings :
          {"-mm=BZip2 -mx1", "-mm=BZip2 -mx9 -mmt4", "-mm=LZMA -mx1", "-mm=LZMA -mx9", "-mm=LZMA -md=4k -mfb=5",
-          "-mm=LZMA -md=64m -mem=AES256 '-pcorrect horse'", "-mm=BZip2 '-pcorrect horse'"}) {
+          "-mm=LZMA -md=64m -mem=AES256 '-pcorrect horse'", "-mm=BZip2 '-pcorrect horse'", "-mm=PPMd -mo=16 -mmem=1m",
+          "-mm=PPMd -mx9 '-pcorrect horse'"}) {
         SCOPED_TRACE(settings);
         std::filesystem::remove(archive);
         CommandResult const made =

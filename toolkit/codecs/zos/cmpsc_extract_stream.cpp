@@ -16,11 +16,11 @@ constexpr unsigned int deflateOverhead = 1024;
 
 } // namespace
 
-ZuPtr<ZOS_CMPSCExtractStream> ZOS_CMPSCExtractStream::create(ZuStream* stream, unsigned long long size)
+ZuPtr<ZOS_CMPSCExtractStream> ZOS_CMPSCExtractStream::create(ZuStream* stream, unsigned long long)
 {
     if (!stream)
         return {};
-    ZuPtr<ZOS_CMPSCExtractStream> const result = makeObject<ZOS_CMPSCExtractStream>(size);
+    ZuPtr<ZOS_CMPSCExtractStream> const result = makeObject<ZOS_CMPSCExtractStream>();
     result->reset(stream, noLevel, 0);
     return result;
 }

@@ -6,10 +6,10 @@
 
 class ZOS_CMPSCExtractStream final : public CompressStream {
 public:
-    // Empty without a stream. The size is that of the expanded data.
+    // Empty without a stream. The size, that of the expanded data, isn't needed: the symbols end with the stream.
     static ZuPtr<ZOS_CMPSCExtractStream> create(ZuStream* stream, unsigned long long size);
 
-    explicit ZOS_CMPSCExtractStream(unsigned long long size) : CompressStream(false), size_(size) {}
+    ZOS_CMPSCExtractStream() : CompressStream(false) {}
 
     void* getInterface(unsigned int id) override;
     // The first one reads the header, and finds out whether it can be used.
@@ -26,5 +26,4 @@ private:
 
     ZuBuffer work_;
     ZuBuffer dictionary_;
-    unsigned long long const size_;
 };

@@ -3,6 +3,9 @@
 #include "codecs/inflate/deflate_extract_stream.h"
 #include "codecs/lzma/lzma_streams.h"
 #include "codecs/lzw/shrunk_extract_stream.h"
+#include "codecs/ppmd/ppmd_streams.h"
+#include "codecs/wavpack/wavpack_extract_stream.h"
+#include "codecs/zos/cmpsc_extract_stream.h"
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/sub_stream.h"
 #include "zip/reader/data_sub_stream.h"
@@ -49,6 +52,11 @@ constexpr Decoder decoders[] = {
     {ZU_METHOD_BZIP2, [](Compressed const& from) { return ZuPtr<ZuStream>(BZip2ExtractStream::create(from.data, 0)); }},
     {ZU_METHOD_LZMA,
      [](Compressed const& from) { return ZuPtr<ZuStream>(LZMAExtractStream::create(from.data, from.size)); }},
+    {ZU_METHOD_CMPSC,
+     [](Compressed const& from) { return ZuPtr<ZuStream>(ZOS_CMPSCExtractStream::create(from.data, from.size)); }},
+    {ZU_METHOD_WAVPACK,
+     [](Compressed const& from) { return ZuPtr<ZuStream>(WavPackExtractStream::create(from.data, from.size)); }},
+    {ZU_METHOD_PPMD, [](Compressed const& from) { return ZuPtr<ZuStream>(PPMdExtractStream::create(from.data)); }},
 };
 
 ZipArchiveItem& zipItem(ZuArchiveItem* item)
