@@ -1,3 +1,4 @@
+#include "archive/writer/verified_copy.h"
 #include "codecs/zip_cipher/cipher_stream.h"
 #include "foundation/files/copy_file_range.h"
 #include "zip/reader/windowed_stream.h"
@@ -183,18 +184,6 @@ void copyStored(ZuStream* archive, ZuStream* stored, ZuStream* output, ProgressS
     // A cut entry must not take the place of a whole one.
     if (copied != size)
         throw ZuException(ZuStatus::missingData);
-}
-
-// Copies decoded data under all checks that the source has for them.
-void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& item, ZuStream* data,
-                  ZuStream* target)
-{
-    if (!data)
-        throw ZuException(ZuStatus::missingData);
-    context->takeCheckResult();
-    source.extractVerify(context, &item, data, target);
-    if (unsigned int const result = context->takeCheckResult())
-        throw ZuException(result);
 }
 
 void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& item, ZuStream* target)

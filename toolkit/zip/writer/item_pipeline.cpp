@@ -1,22 +1,11 @@
-#include "archive/tree/archive_folder_item.h"
 #include "archive/writer/stored_name.h"
+#include "archive/writer/tree_entries.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 #include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
 namespace {
-
-bool isTreeOnly(ZipArchiveItem* source, ZuStat const* stat, ZuItemOptions* options)
-{
-    constexpr unsigned short nameAndAttributes = ZuStatField::name | ZuStatField::attributes;
-    bool const folder = stat ? stat->isFolder() : (source->getFlags() & ZuItemFlag::folder);
-    if (!folder)
-        return false;
-    bool const bare =
-        stat ? stat->getUsageMask() == nameAndAttributes : (source->getFlags() & ZuItemFlag::virtualFolder);
-    return bare || !(options->getOptionFlags() & ZuItemOption::storeFolders);
-}
 
 void addFinderInformation(ZipArchiveItem* item, wchar_t const* path, ZuStream* source)
 {
@@ -88,12 +77,7 @@ ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat
         parent = rootFolder_;
     if (isTreeOnly(source, stat, options)) {
         auto const lock = lockShared();
-        ZuString name;
-        wchar_t const* const path = stat ? stat->getName().str() : source->getName();
-        ArchiveFolder* const last = parent->parsePath(name, path, true, nullptr, false);
-        if (!last)
-            throw ZuException(ZuStatus::missingObject);
-        return last->insertFolder(ArchiveFolderItem::create(name, -1), 0);
+        return addTreeFolder(*parent, stat ? stat->getName().str() : source->getName());
     }
 
     data.item = source ? ZipArchiveItem::create(*source) : ZipArchiveItem::create();
@@ -139,16 +123,8 @@ void ZipCreateArchive::rollbackItem(ZipCreateItemData& data)
         --itemCount_;
     if (ZipArchiveItem* const owner = data.item->getMainItem()) {
         owner->removeAltStream(data.item);
-    } else if (ArchiveFolder* const inTree = interfaceOf<ArchiveFolder>(data.item->getParentFolder())) {
-        // Other items may lie in a folder whose own entry failed.
-        auto* const entry =
-            (data.item->getFlags() & ZuItemFlag::folder)
-                ? interfaceOf<ArchiveFolderItem>(inTree->findItemType(data.item->getName(), ZuItemFlag::folder))
-                : nullptr;
-        if (entry)
-            entry->removeRealItem();
-        else
-            inTree->removeItem(data.item);
+    } else {
+        removeFromTree(data.item);
     }
     data.clear();
 }
