@@ -39,6 +39,10 @@ public:
     unsigned int extractItem(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
                              ZuItemFilter* filter, unsigned int flags);
 
+    // Most tools store where a link points as the link's data, at whose end the stream stands. Throws when that is no
+    // path.
+    static ZuString linkTargetIn(ZuStream* data);
+
 protected:
     // After every item; 4 cancels.
     virtual unsigned int reportItem(ZuArchiveItem*, wchar_t const* /*path*/, unsigned int /*flags*/) { return 0; }
@@ -72,9 +76,6 @@ protected:
     // Links and special files, which have no data of their own.
     static bool isNode(ZuStat const& stat);
     unsigned int makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& stat, unsigned int flags);
-    // Most tools store where a link points as the link's data. Throws when that is no path.
-    static ZuString linkTargetIn(ZuStream* data);
-
     // Where an extraction of this archive wrote the item, when path can become a hard link to that file; else empty.
     ZuString writtenPath(ZuArchiveItem* item, ZuString const& path);
     void keepWrittenPath(ZuArchiveItem* item, ZuString const& path);

@@ -1,28 +1,39 @@
 #include "archive/factory/tar_check_sum.h"
 
-#include <algorithm>
+#include <numeric>
 
-bool isTarHeader(std::span<unsigned char const, tarBlockSize> header)
+namespace {
+
+constexpr std::size_t sumStart = 148;
+constexpr std::size_t sumSize = 8;
+
+} // namespace
+
+unsigned int tarCheckSum(TarBlock header)
 {
-    constexpr std::size_t sumStart = 148;
-    constexpr std::size_t sumEnd = 156;
-    long stored = 0;
+    auto const field = header.subspan<sumStart, sumSize>();
+    return std::accumulate(header.begin(), header.end(), 0U) - std::accumulate(field.begin(), field.end(), 0U) +
+           sumSize * ' ';
+}
+
+bool isTarHeader(TarBlock header)
+{
+    unsigned int stored = 0;
     bool digits = false;
-    for (std::size_t i = sumStart; i < sumEnd; ++i) {
-        if (header[i] >= '0' && header[i] <= '7') {
-            stored = stored * 8 + (header[i] - '0');
+    for (unsigned char const character : header.subspan<sumStart, sumSize>()) {
+        if (character >= '0' && character <= '7') {
+            stored = stored * 8 + (character - '0');
             digits = true;
-        } else if (digits || header[i] != ' ') {
+        } else if (digits || character != ' ') {
             break;
         }
     }
-    long sum = 0;
-    long signedSum = 0;
-    for (std::size_t i = 0; i < header.size(); ++i) {
-        // The sum is made as if its own field held blanks.
-        unsigned char const byte = i >= sumStart && i < sumEnd ? ' ' : header[i];
-        sum += byte;
-        signedSum += static_cast<signed char>(byte);
-    }
-    return digits && (stored == sum || stored == signedSum);
+    unsigned int const sum = tarCheckSum(header);
+    if (!digits || stored == sum)
+        return digits;
+    // With sign, each byte from 128 on counts 256 less.
+    unsigned int negative = 0;
+    for (std::size_t i = 0; i < header.size(); ++i)
+        negative += header[i] >> 7 & (i < sumStart || i >= sumStart + sumSize);
+    return stored == sum - 256 * negative;
 }
