@@ -1,0 +1,1 @@
+#include "formats/tar/tar_fixture.h"

@@ -1,0 +1,300 @@
+#include "archive/extract/extract_file.h"
+#include "archive/writer/stored_name.h"
+#include "archive/writer/tree_entries.h"
+#include "archive/writer/verified_copy.h"
+#include "formats/tar/tar_create_archive.h"
+#include "foundation/streams/sub_stream.h"
+#include "foundation/streams/temp_buffer_stream.h"
+
+#include <sys/stat.h>
+
+namespace {
+
+// Larger ones go through a file.
+constexpr unsigned int memoryLimit = 1 << 20;
+
+constexpr unsigned int decoded = ZuExtractFlag::verify | 0x2;
+
+// A symbolic link of another format, whose data say where it leads.
+bool hasLinkInData(TarArchiveItem& item)
+{
+    return S_ISLNK(item.getAttributes() >> 16) && item.isLink() == ZU_LINK_NONE;
+}
+
+bool isFolder(TarArchiveItem& item)
+{
+    return item.getFlags() & ZuItemFlag::folder;
+}
+
+} // namespace
+
+ZuArchiveItem* TarCreateArchive::beginEntry(TarArchiveItem* source, ZuStat const* stat, ZuArchiveFolder* folder,
+                                            ZuItemOptions* options, unsigned int addFlags, ZuArchiveContext* context)
+{
+    constexpr unsigned int states = 0x7, allStates = 0xF;
+
+    ArchiveFolder* parent = interfaceOf<ArchiveFolder>(folder);
+    if (!parent)
+        parent = rootFolder_;
+    ArchiveContext* const own = ownContext(context);
+    if (isTreeOnly(source, stat, options)) {
+        ZuArchiveItem* const entry = addTreeFolder(*parent, stat ? stat->getName().str() : source->getName());
+        if (own && own->notifyProgressResult(this, entry, ZU_PROGRESS_ADD_ITEM, nullptr, 0) == ZuStatus::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+        return entry;
+    }
+
+    ZuPtr<TarArchiveItem> const item = source ? TarArchiveItem::create(*source) : TarArchiveItem::create();
+    item->setFlags(addFlags & states, allStates);
+    if (stat)
+        item->setStat(*stat, 0);
+    item->setFlags(item->isLink() != ZU_LINK_NONE ? +ZuItemFlag::link : 0, ZuItemFlag::link);
+    // What the disk calls the size of a link or folder isn't that of any data here.
+    if (!item->holdsData()) {
+        item->setSize(0);
+        item->setCompressSize(0);
+    }
+    ZuArchiveItem* const entry = parent->addItem(item, insertFlags_);
+    if (!entry)
+        throw ZuException(ZuStatus::invalidTarget);
+    entry_.item = item;
+    entry_.context = own;
+    if (own &&
+        own->notifyProgressBegin(this, entry, ZU_PROGRESS_ADD_ITEM, nullptr, item->getSize()) == ZuStatus::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+    return entry;
+}
+
+void TarCreateArchive::writeHeader()
+{
+    entry_.start = target_->tell();
+    entry_.headerSize = entry_.item->writeHeader(target_, type_, entryCount_);
+    entry_.item->setStreamPosition(*entry_.start + entry_.headerSize, 0, 0);
+}
+
+ZuPtr<ZuStream> TarCreateArchive::openData(ZuItemOptions* options, ZU_PROGRESS kind, bool buffered)
+{
+    TarArchiveItem& item = *entry_.item;
+    bool const takesData = item.holdsData();
+    ZuPtr<ZuStream> target = target_;
+    if (hasLinkInData(item) || (isSequential() && takesData && (buffered || item.getSize() == 0))) {
+        target = entry_.buffer = TempBufferStream::create(archiveOptions_->getTempPath(), memoryLimit);
+    } else {
+        writeHeader();
+        if (!isSequential() && kind != ZU_PROGRESS_COPY_STORED)
+            target = getTranslateStream(entry_.context, target_, options);
+    }
+    entry_.progress = ProgressStream::create(entry_.context, this);
+    entry_.progress->reset(target, &item, kind, item.getSize(), nullptr);
+    if (entry_.buffer || (takesData && !isSequential()))
+        return entry_.progress;
+    return SubStream::create(entry_.progress, item.getSize());
+}
+
+void TarCreateArchive::finishEntry()
+{
+    TarArchiveItem& item = *entry_.item;
+    if (entry_.progress)
+        entry_.progress->close();
+    if (entry_.buffer)
+        writeBuffer();
+    unsigned long long const written = target_->tell() - *entry_.start - entry_.headerSize;
+    if (written != item.getSize()) {
+        if (isSequential())
+            throw ZuException(TarStatus::missingData);
+        correctSize(written);
+    }
+    writeZeros(TarArchiveItem::paddedSize(written) - written);
+    ++entryCount_;
+    if (entry_.context)
+        entry_.context->notifyProgressEnd(this, &item, ZU_PROGRESS_ADD_ITEM, nullptr, 0);
+    entry_ = {};
+}
+
+void TarCreateArchive::writeBuffer()
+{
+    TarArchiveItem& item = *entry_.item;
+    if (hasLinkInData(item)) {
+        item.setLinkName(ExtractFile::linkTargetIn(entry_.buffer));
+        item.setFlags(ZuItemFlag::link, 0);
+        writeHeader();
+        return;
+    }
+    unsigned long long const size = entry_.buffer->tell();
+    item.setSize(size);
+    item.setCompressSize(size);
+    writeHeader();
+    entry_.buffer->seek(0, ZU_SEEK_BEGIN);
+    zuStreamCopyTo(entry_.buffer, target_, size);
+}
+
+void TarCreateArchive::correctSize(unsigned long long size)
+{
+    unsigned long long const end = target_->tell();
+    entry_.item->setSize(size);
+    entry_.item->setCompressSize(size);
+    target_->seek(*entry_.start, ZU_SEEK_BEGIN);
+    entry_.item->writeHeader(target_, type_, entryCount_, entry_.headerSize);
+    target_->seek(end, ZU_SEEK_BEGIN);
+}
+
+bool TarCreateArchive::takeBack(Entry& entry)
+try {
+    if (entry.progress)
+        entry.progress->close();
+    if (entry.start && !isSequential()) {
+        target_->setSize(*entry.start);
+        target_->seek(*entry.start, ZU_SEEK_BEGIN);
+    } else if (entry.headerSize != 0) {
+        // It can't be taken back. The next entry has to begin where this one's header says.
+        writeZeros(*entry.start + entry.headerSize + TarArchiveItem::paddedSize(entry.item->getSize()) -
+                   target_->tell());
+    }
+    removeFromTree(entry.item);
+    return true;
+} catch (ZuException const&) {
+    return false;
+}
+
+void TarCreateArchive::dropEntry(unsigned int status)
+{
+    Entry entry = std::exchange(entry_, {});
+    if (entry.item && entry.context)
+        entry.context->notifyProgressEnd(this, &*entry.item, ZU_PROGRESS_ADD_ITEM, nullptr, status);
+    bool const lost = endsTheArchive(status) || status == ZuStatus::foreignException;
+    if (lost || (entry.item && !takeBack(entry)))
+        abort(entry.context);
+}
+
+ZuArchiveItem* TarCreateArchive::addItemBegin(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                              ZuPtr<ZuStream>& out, ZuItemOptions* options)
+{
+    return addItemBeginEx(context, stat, folder, out, options, ZuWriterAdd::usual);
+}
+
+ZuArchiveItem* TarCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                                ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
+{
+    requireOutput();
+    addItemEnd(context, true);
+    out = nullptr;
+    if (!options)
+        options = itemOptions_;
+    ZuArchiveItem* added = nullptr;
+    guardEntry([&] {
+        added = beginEntry(nullptr, &stat, folder, options, addFlags, context);
+        if (entry_.item && isFolder(*entry_.item))
+            writeHeader();
+        else if (entry_.item)
+            out = openData(options, ZU_PROGRESS_STORE, false);
+    });
+    return added;
+}
+
+ZuArchiveItem* TarCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
+{
+    constexpr unsigned int notKept = 3;
+
+    ZuPtr<TarArchiveItem> const item = entry_.item;
+    if (!item)
+        return nullptr;
+    if (!keep) {
+        dropEntry(notKept);
+        return nullptr;
+    }
+    guardEntry([&] { finishEntry(); });
+    return item;
+}
+
+ZuArchiveItem* TarCreateArchive::addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                         ZuStream* data, ZuItemOptions* options)
+{
+    return addItemEx(context, stat, folder, nullptr, data, options, ZuWriterAdd::usual);
+}
+
+ZuArchiveItem* TarCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                           wchar_t const*, ZuStream* data, ZuItemOptions* options,
+                                           unsigned int addFlags)
+{
+    ZuStat own = stat;
+    if (!data && !own.isFolder())
+        own.setSize(0);
+    ZuPtr<ZuStream> out;
+    ZuArchiveItem* const added = addItemBeginEx(context, own, folder, out, options, addFlags);
+    if (data && out) {
+        // Of a file that grows meanwhile, a pipe gets what the header says.
+        bool const isFixed = isSequential() && !entry_.buffer;
+        guardEntry([&] { data->copyTo(out, isFixed ? entry_.item->getSize() : zuCopyAll, nullptr, nullptr); });
+    }
+    addItemEnd(context, true);
+    return added;
+}
+
+ZuArchiveItem* TarCreateArchive::addFolder(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                           ZuItemOptions* options)
+{
+    stat.setFolder(true);
+    ZuPtr<ZuStream> none;
+    ZuArchiveItem* const added = addItemBeginEx(context, stat, folder, none, options, ZuWriterAdd::usual);
+    addItemEnd(context, true);
+    return added;
+}
+
+ZuArchiveItem* TarCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                                          ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
+{
+    requireOutput();
+    if (!source || !item)
+        throw ZuException(ZuStatus::invalidArgument);
+    addItemEnd(context, true);
+    if (!options)
+        options = itemOptions_;
+    ZU_ARCHIVE_TYPE const type = innerArchiveType(source->getArchiveType());
+    bool const isTar = type >= ZU_ARCHIVE_TAR && type <= ZU_ARCHIVE_TAR_7;
+    auto* const tarItem = isTar ? interfaceOf<TarArchiveItem>(item) : nullptr;
+    if (isTar && !tarItem)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuStat described;
+    if (!tarItem) {
+        item->getStat(described, 0, nullptr);
+        if (stat)
+            described.copy(*stat);
+        stat = &described;
+    }
+    ZuArchiveItem* copy = nullptr;
+    guardEntry([&] {
+        copy = beginEntry(tarItem, stat, folder, options, ZuWriterAdd::copied, context);
+        if (!entry_.item)
+            return;
+        if (!entry_.item->holdsData() && !hasLinkInData(*entry_.item))
+            writeHeader();
+        else if (tarItem)
+            copyStored(*source, *tarItem, options);
+        else
+            copyData(*source, *item, options);
+        finishEntry();
+    });
+    return copy;
+}
+
+void TarCreateArchive::copyStored(ZuExtractArchive& source, TarArchiveItem& item, ZuItemOptions* options)
+{
+    ZuPtr<ZuStream> const data = source.extractStream(entry_.context, &item, ZuExtractFlag::verify);
+    if (!data)
+        throw ZuException(ZuStatus::missingObject);
+    unsigned long long copied = 0;
+    data->copyTo(openData(options, ZU_PROGRESS_COPY_STORED, false), item.getSize(), &copied, nullptr);
+    if (copied < item.getSize())
+        throw ZuException(TarStatus::missingData);
+}
+
+// Only its own reader knows how the data of another format are checked. Into a pipe they go when all was well.
+void TarCreateArchive::copyData(ZuExtractArchive& source, ZuArchiveItem& item, ZuItemOptions* options)
+{
+    ZuPtr<ArchiveContext> const context = entry_.context ? entry_.context : ArchiveContext::create(session_);
+    ZuPtr<ZuStream> const data = source.extractStream(context, &item, decoded);
+    if (!data)
+        throw ZuException(ZuStatus::missingObject);
+    if (copyVerified(context, source, item, data, openData(options, ZU_PROGRESS_STORE, true)) < item.getSize())
+        throw ZuException(TarStatus::missingData);
+}

@@ -1,0 +1,110 @@
+#include "formats/tar/tar_create_archive.h"
+
+#include "archive/factory/tar_check_sum.h"
+#include "formats/tar/tar_extract_archive.h"
+#include "foundation/streams/filtered_stream.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+constexpr unsigned int refuseEmpty = 0x04;
+
+// For outputs that can't be gone back in. A codec's position is that of its compressed bytes; and after a write that
+// failed nobody knows where the archive stands, so nothing may follow.
+class CountingStream : public FilteredStream {
+public:
+    using FilteredStream::FilteredStream;
+
+    unsigned int write(void const* buffer, unsigned int size) override
+    {
+        if (std::exchange(isBroken_, true))
+            throw ZuException(ZuStatus::writingFailed);
+        writeAll(buffer, size);
+        isBroken_ = false;
+        count_ += size;
+        return size;
+    }
+    unsigned int read(void*, unsigned int) override { throw ZuException(ZuStatus::cannotRead); }
+    unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int) override
+    {
+        if (offset != 0 || origin != ZU_SEEK_CURRENT)
+            throw ZuException(ZuStatus::cannotSeek);
+        return count_;
+    }
+
+private:
+    unsigned long long count_ = 0;
+    bool isBroken_ = false;
+};
+
+} // namespace
+
+void* TarCreateArchive::getInterface(unsigned int id)
+{
+    void* const part = partOf<TarCreateArchive>(this, id);
+    return part ? part : CreateArchive::getInterface(id);
+}
+
+void TarCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
+                                  ZuArchiveOptions* options, unsigned int flags)
+{
+    CreateArchive::initialize(session, context, stream, options, flags);
+    target_ = isSequential() ? makeObject<CountingStream>(stream) : ZuPtr(stream);
+}
+
+void TarCreateArchive::requireOutput() const
+{
+    if (!stream_)
+        throw ZuException(ZuStatus::notOpen);
+}
+
+void TarCreateArchive::writeZeros(unsigned long long size)
+{
+    static constexpr std::array<unsigned char, 16 * tarBlockSize> zeros{};
+    while (size > 0) {
+        unsigned int const count = std::min<unsigned long long>(size, zeros.size());
+        if (target_->write(zeros.data(), count) != count)
+            throw ZuException(ZuStatus::shortWrite);
+        size -= count;
+    }
+}
+
+unsigned int TarCreateArchive::abort(ZuArchiveContext*)
+{
+    entry_ = {};
+    target_ = nullptr;
+    unsigned int const result = deleteArchive();
+    stream_ = nullptr;
+    return result;
+}
+
+ZuPtr<ZuExtractArchive> TarCreateArchive::save(ZuArchiveContext* context)
+{
+    requireOutput();
+    addItemEnd(context, true);
+    ZuPtr<ZuStream> written;
+    try {
+        if ((archiveOptions_->getFlags() & refuseEmpty) && rootFolder_->itemCount(ZuItemFlag::any, false) == 0)
+            throw ZuException(ZuStatus::emptyArchive);
+        if (isSequential())
+            archiveFlags_ |= ZuArchiveFlag::noReopen;
+        writeZeros(2 * tarBlockSize);
+        target_ = nullptr;
+        written = makeExtractStream(context, nullptr);
+    } catch (...) {
+        abort(context);
+        throw;
+    }
+    if (!written)
+        return {};
+    ZuPtr<ZuIterator> const items = itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, 0);
+    while (ZuArchiveItem* const item = items->next()) {
+        if (auto* const entry = interfaceOf<TarArchiveItem>(item))
+            entry->setFlags(ZuItemFlag::unchanged, 0xF);
+    }
+    ZuPtr<TarExtractArchive> const reader = TarExtractArchive::create();
+    reader->initialize(session_, archiveOptions_, itemOptions_, written, rootFolder_);
+    return reader;
+}

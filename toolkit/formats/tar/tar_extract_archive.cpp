@@ -1,0 +1,212 @@
+#include "formats/tar/tar_extract_archive.h"
+
+#include "archive/tree/archive_folder_item.h"
+#include "foundation/files/file_stream.h"
+#include "foundation/streams/extract_item_stream.h"
+#include "foundation/streams/sub_stream.h"
+
+#include <Brimcore/codecs/compress_stream.h>
+
+namespace {
+
+constexpr wchar_t const* temporaryCopyName = L"tar-temp-extract-stream";
+
+bool canSeek(ZuStream* stream)
+{
+    return stream->getStat(nullptr) & ZuStreamState::canSeek;
+}
+
+} // namespace
+
+void* TarExtractArchive::getInterface(unsigned int id)
+{
+    void* const part = partOf<TarExtractArchive>(this, id);
+    return part ? part : ExtractArchive::getInterface(id);
+}
+
+ZU_ARCHIVE_TYPE TarExtractArchive::getArchiveType()
+{
+    auto* const codec = interfaceOf<ZuCompressStream>(static_cast<ZuStream*>(archiveStream_));
+    switch (codec ? codec->getCompressMethodID() : ZU_METHOD_STORE) {
+    case ZU_METHOD_DEFLATE:
+        return ZU_ARCHIVE_TAR_GZIP;
+    case ZU_METHOD_BZIP2:
+        return ZU_ARCHIVE_TAR_BZIP2;
+    default:
+        return ZU_ARCHIVE_TAR;
+    }
+}
+
+void TarExtractArchive::initialize(ZuSession* session, ZuArchiveOptions* archiveOptions, ZuItemOptions* itemOptions,
+                                   ZuStream* stream, ArchiveRootFolder* rootFolder)
+{
+    ExtractArchive::initialize(session, archiveOptions, itemOptions, stream, rootFolder);
+    if (!stream)
+        return;
+    // The writer's tree isn't loaded again.
+    establishLink(~0U);
+    fileCount_ = itemCount(ZuItemFlag::file, true);
+}
+
+struct TarExtractArchive::Loading {
+    ArchiveContext* context;
+    unsigned long long count = 0;
+    unsigned int linkCount = 0;
+    // An entry that has no place in the tree would be lost when the archive is saved.
+    unsigned int status = 0;
+};
+
+bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
+{
+    Loading loading{ownContext(context)};
+    if (!archiveStream_)
+        throw ZuException(ZuStatus::missingObject);
+    if (!canSeek(archiveStream_))
+        archiveFlags_ |= ZuArchiveFlag::solid;
+    auto const end = [&](unsigned int status) {
+        if (loading.context)
+            loading.context->notifyProgressEnd(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, status);
+    };
+    try {
+        if (loading.context && loading.context->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
+                                                                    0) == ZuStatus::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+        loadItems(loading);
+    } catch (ZuException const& failure) {
+        loading.status = failure.getStatus();
+        if (loading.status == ZuStatus::cancelled) {
+            end(loading.status);
+            throw;
+        }
+    } catch (...) {
+        end(ZuStatus::foreignException);
+        throw;
+    }
+    // What stands in front of the damage can be had, with its links.
+    establishLink(loading.linkCount);
+    fileCount_ = itemCount(ZuItemFlag::file, true);
+    loadStatus_ = loading.status;
+    end(loading.status);
+    return true;
+}
+
+void TarExtractArchive::loadItems(Loading& loading)
+{
+    bool const solid = archiveFlags_ & ZuArchiveFlag::solid;
+    unsigned long long dataEnd = 0;
+    for (;;) {
+        ZuPtr<TarArchiveItem> const item = TarArchiveItem::create();
+        if (!item->readHeader(archiveStream_))
+            break;
+        long long const size = TarArchiveItem::paddedSize(item->getSize());
+        dataEnd = item->getStreamOffset(0) + item->getSize();
+        ZuArchiveItem* const entry = addToTree(item);
+        if (!entry && !ArchiveFolder::namesNothing(item->getName()))
+            loading.status = ZuStatus::invalidTarget;
+        if (entry) {
+            ++loading.count;
+            if (entry->getFlags() & ZuItemFlag::link)
+                ++loading.linkCount;
+            if (loading.context && loading.context->notifyProgress(this, entry, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
+                                                                   loading.count, 0) == ZuStatus::cancelled)
+                throw ZuException(ZuStatus::cancelled);
+        }
+        if (size != 0 && solid)
+            zuStreamCopyTo(archiveStream_, nullptr, size);
+        else if (size != 0)
+            archiveStream_->seek(size, ZU_SEEK_CURRENT);
+    }
+    // Only at its end a codec can say whether all was well.
+    if (solid)
+        zuStreamCopyTo(archiveStream_, nullptr, zuCopyAll);
+    unsigned long long const archiveEnd = solid ? archiveStream_->tell() : archiveStream_->seek(0, ZU_SEEK_END);
+    if (archiveEnd < dataEnd)
+        loading.status = TarStatus::missingData;
+}
+
+ZuArchiveItem* TarExtractArchive::addToTree(TarArchiveItem* item)
+{
+    // Whoever appends to an archive adds the folder once more each time. What is said last counts.
+    if (item->getFlags() & ZuItemFlag::folder) {
+        auto* const known = interfaceOf<ArchiveFolderItem>(
+            rootFolder_->findItem(item->getName(), ZuItemFlag::folder | ZuItemFlag::noLinks));
+        if (known && known->getRealItem()) {
+            item->setName(known->getName());
+            known->setRealItem(item);
+            return known;
+        }
+    }
+    return rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
+}
+
+ZuPtr<ZuStream> TarExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
+{
+    // So few are had sooner by reading up to each of them.
+    constexpr unsigned long long worthCopy = 6;
+
+    ZuPtr<ZuStream> stream = streamFor(context);
+    if (!item) {
+        if (flags != ZuExtractFlag::raw)
+            throw ZuException(ZuStatus::invalidArgument);
+        return stream;
+    }
+    if (item->getFlags() & ZuItemFlag::folder)
+        return {};
+    auto* const entry = interfaceOf<TarArchiveItem>(item);
+    if (!entry)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (entry->isSparse())
+        throw ZuException(ZuStatus::notImplemented);
+    if (!stream)
+        throw ZuException(ZuStatus::missingObject);
+    unsigned long long const offset = entry->getStreamOffset(0);
+    bool const solid = archiveFlags_ & ZuArchiveFlag::solid;
+    // Nobody knows in which entry the damage is.
+    if (solid && loadStatus_ == ZuStatus::wrongCheckValue)
+        throw ZuException(loadStatus_);
+    if (solid && fileCount_ >= worthCopy)
+        stream = temporaryCopy(context, stream);
+    if (solid && fileCount_ < worthCopy) {
+        stream->seek(0, ZU_SEEK_BEGIN);
+        zuStreamCopyTo(stream, nullptr, offset);
+    } else {
+        stream->seek(offset, ZU_SEEK_BEGIN);
+    }
+    return ExtractArchiveItemStream::create(SubStream::create(stream, entry->getSize()), entry, flags, nullptr, nullptr,
+                                            nullptr);
+}
+
+ZuPtr<ZuStream> TarExtractArchive::temporaryCopy(ZuArchiveContext* context, ZuStream* archive)
+{
+    ArchiveContext* const own = ownContext(context);
+    ZuPtr<ZuObject> const kept = own ? own->getArchiveObject(this, temporaryCopyName) : ZuPtr<ZuObject>(temporaryCopy_);
+    if (auto* const copy = interfaceOf<ZuStream>(static_cast<ZuObject*>(kept)))
+        return copy;
+    ZuPtr<ZuStream> const copy = FileStream::createTemp(archiveOptions_->getTempPath(), nullptr, ZuFileFlag::temporary);
+    archive->seek(0, ZU_SEEK_BEGIN);
+    archive->copyTo(copy, zuCopyAll, nullptr, nullptr);
+    if (own)
+        own->setArchiveObject(this, temporaryCopyName, copy);
+    else
+        temporaryCopy_ = copy;
+    return copy;
+}
+
+unsigned long long TarExtractArchive::extractVerify(ZuArchiveContext*, ZuArchiveItem* item, ZuStream* source,
+                                                    ZuStream* target)
+{
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    auto* const itemStream = interfaceOf<ExtractArchiveItemStream>(source);
+    ZuPtr<ZuStream> const out = prepareExtractTarget(target, itemStream ? itemStream->getExtractFlags() : 0);
+    unsigned long long read = 0;
+    unsigned long long written = 0;
+    if (source)
+        source->copyTo(out, item->getSize(), &read, &written);
+    if (out)
+        out->close();
+    // A folder has no stream; whatever GNU's incremental archives say of its contents is nobody's data.
+    if (source && read < item->getSize())
+        throw ZuException(TarStatus::missingData);
+    return written;
+}

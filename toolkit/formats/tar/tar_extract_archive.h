@@ -1,0 +1,43 @@
+// Reads TAR archives, also through a codec or from a pipe: then there is no way back to an entry but to begin anew.
+
+#pragma once
+
+#include "archive/extract_archive.h"
+#include "formats/tar/tar_archive_item.h"
+
+class TarExtractArchive : public ExtractArchive {
+public:
+    static ZuPtr<TarExtractArchive> create() { return makeObject<TarExtractArchive>(); }
+
+    void* getInterface(unsigned int id) override;
+    // Names the codec around the archive, but not the form of its headers: that may change from entry to entry.
+    ZU_ARCHIVE_TYPE getArchiveType() override;
+
+    void initialize(ZuSession* session, ZuArchiveOptions* archiveOptions, ZuItemOptions* itemOptions, ZuStream* stream,
+                    ArchiveRootFolder* rootFolder) override;
+    bool loadDirectory(ZuArchiveContext* context) override;
+
+    ZuPtr<ZuStream> extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags) override;
+    unsigned long long extractVerify(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* source,
+                                     ZuStream* target) override;
+
+    // tar_one_pass.cpp
+    unsigned int extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
+                                unsigned int flags) override;
+
+private:
+    struct Loading;
+
+    void loadItems(Loading& loading);
+    // Null when the tree doesn't take the item.
+    ZuArchiveItem* addToTree(TarArchiveItem* item);
+    ZuPtr<ZuStream> temporaryCopy(ZuArchiveContext* context, ZuStream* archive);
+
+    // tar_one_pass.cpp
+    struct Pass;
+    bool passItem(Pass& pass, TarArchiveItem& header, ZuArchiveItem* item);
+
+    unsigned long long fileCount_ = 0;
+    // Used without a context, which else keeps it.
+    ZuPtr<ZuStream> temporaryCopy_;
+};

@@ -1,0 +1,109 @@
+// From the first header to the end of the archive, for streams that lead nowhere else. What a callback answers decides
+// what becomes of an entry; its data have to be read in any case.
+
+#include "formats/tar/tar_extract_archive.h"
+
+#include <unordered_map>
+
+namespace {
+
+enum Phase : unsigned int { offered = 0, begins = 1, ended = 2 };
+
+constexpr unsigned int endWalk = 3;
+
+} // namespace
+
+struct TarExtractArchive::Pass {
+    ZuArchiveContext* context;
+    ZuExtractCallback* callback;
+    void* userData;
+    ZuPtr<ZuStream> archive;
+    unsigned int count = 0;
+
+    unsigned int ask(ZuArchiveItem* item, Phase phase, ZuPtr<ZuStream>& target, unsigned int result)
+    {
+        unsigned int const answer = callback(context, item, phase, target, result, userData);
+        if (answer == ZuStatus::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+        return answer;
+    }
+
+    // Reads on to where the next header is. False when the archive ends before.
+    bool skipTo(unsigned long long end)
+    {
+        unsigned long long const position = archive->tell();
+        unsigned long long skipped = 0;
+        if (position < end)
+            zuStreamCopyTo(archive, nullptr, end - position, &skipped);
+        return position + skipped >= end;
+    }
+};
+
+unsigned int TarExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
+                                               unsigned int flags)
+{
+    if (!(archiveFlags_ & (ZuArchiveFlag::solid | ZuArchiveFlag::sequential)))
+        return ExtractArchive::extractArchive(context, callback, userData, flags);
+    if (!callback)
+        throw ZuException(ZuStatus::invalidArgument);
+    Pass pass{context, callback, userData, streamFor(context)};
+    if (!pass.archive)
+        throw ZuException(ZuStatus::missingObject);
+
+    // Names don't tell the entries apart: an archive may hold the same one several times.
+    std::unordered_map<unsigned long long, ZuArchiveItem*> listed;
+    bool const sequential = archiveFlags_ & ZuArchiveFlag::sequential;
+    if (!sequential) {
+        pass.archive->seek(0, ZU_SEEK_BEGIN);
+        ZuPtr<ZuIterator> const items = itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, 0);
+        while (ZuArchiveItem* const item = items->next())
+            listed.emplace(item->getStreamOffset(0), item);
+    }
+    for (;;) {
+        ZuPtr<TarArchiveItem> const header = TarArchiveItem::create();
+        if (!header->readHeader(pass.archive))
+            break;
+        auto const known = listed.find(header->getStreamOffset(0));
+        ZuArchiveItem* const item = sequential ? addToTree(header) : known == listed.end() ? nullptr : known->second;
+        if (!passItem(pass, *header, item))
+            return pass.count;
+    }
+    // A codec tells only at its end whether all was well, and whoever writes into a pipe wants to get rid of the rest.
+    if (!(pass.archive->getStat(nullptr) & ZuStreamState::canSeek))
+        zuStreamCopyTo(pass.archive, nullptr, zuCopyAll);
+    return pass.count;
+}
+
+// False when the callback has seen enough.
+bool TarExtractArchive::passItem(Pass& pass, TarArchiveItem& header, ZuArchiveItem* item)
+{
+    unsigned long long const size = header.getSize();
+    unsigned long long const end = header.getStreamOffset(0) + TarArchiveItem::paddedSize(size);
+    ZuPtr<ZuStream> target;
+    unsigned int const answer = item ? pass.ask(item, offered, target, 0) : 1;
+    if (answer == endWalk)
+        return false;
+    if (answer != 0) {
+        pass.skipTo(end);
+        return true;
+    }
+    unsigned int result = header.isSparse() ? +ZuStatus::notImplemented : pass.ask(item, begins, target, 0);
+    if (result == 0) {
+        ++pass.count;
+        try {
+            unsigned long long read = 0;
+            if (target)
+                pass.archive->copyTo(target, size, &read, nullptr);
+            if (target ? read < size : !pass.skipTo(header.getStreamOffset(0) + size))
+                result = TarStatus::missingData;
+        } catch (ZuException const& failure) {
+            // A target that takes no more ends its own entry only.
+            result = failure.getStatus();
+        }
+    }
+    bool const goesOn = pass.ask(item, ended, target, result) != endWalk;
+    target = nullptr;
+    if (goesOn)
+        pass.skipTo(end);
+    return goesOn;
+}
