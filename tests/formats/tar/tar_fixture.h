@@ -70,6 +70,8 @@ protected:
     // The same, and names and link targets for which a single header has no room.
     std::filesystem::path makeFullSample()
     {
+        if (!std::filesystem::exists(folder / "simple"))
+            makeSimpleSample();
         return makeSample("full", R"sh(cp -a ../simple/. .
 
             mkfifo pipe; for i in 100 101 155 254; do echo $i > "$(name $i x)"; done
