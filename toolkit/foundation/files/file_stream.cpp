@@ -455,6 +455,9 @@ unsigned int FileStream::getExtraStat(ZuStat* stat, Info* info)
     }
 
     using namespace ZuStreamState;
+    // A pipe opened by its name must not promise to go back.
+    if (isOpen())
+        checkKind();
     unsigned int const moving = flags_ & ZuFileFlag::notRegular ? 0 : canRewind | canSeek;
     unsigned int state = moving;
     if (access_ & ZuFileAccess::read)
