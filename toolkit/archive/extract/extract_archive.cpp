@@ -184,7 +184,8 @@ unsigned long long ExtractArchive::extractVerify(ZuArchiveContext*, ZuArchiveIte
         source->copyTo(out, zuCopyAll, nullptr, &written);
     if (out)
         out->close();
-    if (!(item->getUsageMask() & ZuStatField::size)) {
+    // Without a target nothing was counted.
+    if (target && !(item->getUsageMask() & ZuStatField::size)) {
         if (auto* const update = interfaceOf<ZuArchiveItemUpdate>(item))
             update->setSize(written);
     }

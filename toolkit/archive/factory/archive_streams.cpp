@@ -58,7 +58,7 @@ ZuPtr<ExtractArchive> newExtractArchive(ZuSession* session, ZuArchiveContext* co
     if (!reader->initializeStream(stream))
         throw ZuException(200);
     if (!(reader->getArchiveFlags() & ZuArchiveFlag::sequential) && !reader->loadDirectory(context))
-        throw ZuException(ZuStatus::directoryNotLoaded);
+        throw ZuException(reader->getLoadStatus() ? reader->getLoadStatus() : +ZuStatus::directoryNotLoaded);
     return reader;
 }
 

@@ -32,7 +32,7 @@ ZU_COMPRESS_METHOD BaseArchiveItem::getCompressMethodID()
 
 wchar_t const* BaseArchiveItem::getCompressMethodName(ZuString& out, unsigned int)
 {
-    out = ZuCompressMethod::getName(ZU_METHOD_STORE);
+    out = ZuCompressMethod::getName(getCompressMethodID());
     return out;
 }
 

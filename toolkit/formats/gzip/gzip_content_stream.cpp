@@ -1,0 +1,91 @@
+#include "formats/gzip/gzip_content_stream.h"
+
+#include "codecs/kvd_streams/kvd_extract_stream.h"
+#include "formats/gzip/gzip_archive_item.h"
+#include "foundation/streams/buffer_window_stream.h"
+#include "foundation/values/record_fields.h"
+
+namespace {
+
+constexpr unsigned int windowSize = 65536;
+constexpr unsigned int codecBufferSize = 32768;
+
+} // namespace
+
+ZuPtr<GZipContentStream> GZipContentStream::create(ZuStream* stream, Damage damage)
+{
+    ZuPtr<GZipContentStream> const content = makeObject<GZipContentStream>(damage);
+    content->reset(stream, noLevel, 0);
+    return content;
+}
+
+ZU_COMPRESS_METHOD GZipContentStream::getCompressMethodID()
+{
+    return ZU_METHOD_DEFLATE;
+}
+
+void GZipContentStream::algorithmStart()
+{
+    window_ = BufferWindowStream::create(stream_, windowSize);
+    checkResult_ = 0;
+    isComplete_ = false;
+    startMember();
+    CompressStream::algorithmStart();
+}
+
+void GZipContentStream::algorithmEnd()
+{
+    member_ = window_ = nullptr;
+    CompressStream::algorithmEnd();
+}
+
+void GZipContentStream::startMember()
+{
+    member_ = KVDExtractStream::create(window_, ZU_METHOD_DEFLATE, codecBufferSize);
+    hash_ = HashStream::create(nullptr, nullptr, ZU_HASH_CRC32);
+}
+
+unsigned int GZipContentStream::read(void* buffer, unsigned int size)
+{
+    requireOpen();
+    unsigned int count = 0;
+    while (size != 0 && !isComplete_ && (count = member_->read(buffer, size)) == 0)
+        isComplete_ = !goToNextMember();
+    if (count != 0)
+        hash_->write(buffer, count);
+    else if (damage_ == Damage::thrown && checkResult_ != 0)
+        throw ZuException(checkResult_);
+    normalBytes_ += count;
+    compressBytes_ = window_->tell();
+    return count;
+}
+
+bool GZipContentStream::goToNextMember()
+{
+    bool const isRight = isCheckSumRight();
+    if (isRight && !isAtMember())
+        return false;
+    if (!isRight || GZipArchiveItem::create()->readHeader(window_, 0, false) != 0) {
+        checkResult_ = ZuStatus::wrongCheckValue;
+        return false;
+    }
+    startMember();
+    return true;
+}
+
+bool GZipContentStream::isCheckSumRight()
+{
+    unsigned char trailer[8] = {};
+    unsigned int const size = readFully(window_, trailer, sizeof trailer);
+    return size >= 4 && FieldReader(trailer, 4, 0).take<std::uint32_t>() == hash_->getCheckSum(ZU_HASH_CRC32);
+}
+
+// Tapes and careless tools leave other bytes behind the last member, which mean nothing. But where a member begins, a
+// file that ends in its header is cut short.
+bool GZipContentStream::isAtMember()
+{
+    unsigned char mark[2];
+    unsigned int const size = readFully(window_, mark, sizeof mark);
+    window_->seek(-static_cast<int>(size), ZU_SEEK_CURRENT);
+    return size > 0 && mark[0] == 0x1F && (size < sizeof mark || mark[1] == 0x8B);
+}
