@@ -172,7 +172,7 @@ ZuArchiveItem* CreateArchive::addExistingItem(ZuArchiveContext* context, ZuExtra
         ZuString path;
         copy->getFullName(path, nullptr, true);
         std::lock_guard const lock(linkMutex_);
-        copiedFiles_.try_emplace(item, item, path);
+        copiedFiles_.try_emplace(item, CopiedFile{item, path});
     }
     return copy;
 }

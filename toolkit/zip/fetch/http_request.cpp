@@ -282,7 +282,7 @@ bool sendRequest(fetch_conn* connection, Request const& request, fetch_url& url,
            (agent.empty() ? send("User-Agent: %s fetch/2.0", "libZuFetch") : send("User-Agent: %s", agent.c_str()));
     if (url.offset != 0)
         sent = sent && send("Range: bytes=%lld-", static_cast<long long>(url.offset));
-    sent = sent && send("Connection: close");
+    sent = sent && send("Connection: %s", "close");
     if (!request.body)
         return sent && _fetch_putln(connection, "", 0) == 0;
     return sent && (!request.header || _fetch_putln(connection, request.header, std::strlen(request.header)) == 0) &&
