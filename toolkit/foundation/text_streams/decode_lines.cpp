@@ -60,7 +60,8 @@ bool DecodeStream::beginCountedLine()
     do {
         length_ = parent_->read(input_, input_.size());
         line = {reinterpret_cast<char const*>(input_.bytes()), length_};
-        if (line.empty() || endsData(line, type_))
+        endSeen_ = endsData(line, type_);
+        if (line.empty() || endSeen_)
             return false;
     } while (line.starts_with("begin "));
     position_ = 0;
@@ -75,6 +76,7 @@ bool DecodeStream::beginCountedLine()
     if (bytes > 63 || bytes / 3 * 4 + 1 > length_)
         return false;
     lineBytesLeft_ = bytes;
+    endSeen_ = bytes == 0;
     return bytes > 0;
 }
 

@@ -19,6 +19,8 @@ public:
     unsigned int write(void const*, unsigned int) override { throw ZuException(ZuStatus::cannotWrite); }
     // Only tells how many bytes were read.
     unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment) override;
+    // Of lines that count their bytes: whether the text had a proper end, and wasn't cut short or damaged there.
+    bool hasSeenEnd() const { return endSeen_; }
     // Throws 1002 when everything was read and the checksum behind it is another one.
     void close() override;
     unsigned int getStat(ZuStat* stat) override;
@@ -59,6 +61,7 @@ private:
     unsigned int decodedCount_ = 0;
 
     unsigned int lineBytesLeft_ = 0;
+    bool endSeen_ = false;
     bool lineEndDue_ = false;
     // Characters of a cut escape, which stand behind the length of the input.
     unsigned int heldBack_ = 0;

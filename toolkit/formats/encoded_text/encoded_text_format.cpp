@@ -1,0 +1,22 @@
+#include "archive/factory/format_table.h"
+#include "formats/encoded_text/uu_decode_archive.h"
+#include "formats/encoded_text/uu_encode_archive.h"
+
+namespace {
+
+ZU_ENCODE_TYPE encodingOf(ZU_ARCHIVE_TYPE type)
+{
+    return type == ZU_ARCHIVE_XX ? ZU_ENCODE_XX : ZU_ENCODE_UU;
+}
+
+bool const registered = registerArchiveFormat({
+    .types = {ZU_ARCHIVE_UU, ZU_ARCHIVE_XX},
+    .createWriter = [](ZU_ARCHIVE_TYPE type, unsigned int) -> ZuPtr<CreateArchive> {
+        return UUEncodeArchive::create(encodingOf(type));
+    },
+    .createReader = [](ZU_ARCHIVE_TYPE type) -> ZuPtr<ExtractArchive> {
+        return UUDecodeArchive::create(encodingOf(type));
+    },
+});
+
+} // namespace
