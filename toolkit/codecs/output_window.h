@@ -12,10 +12,11 @@
 template <unsigned Size, unsigned LongestRepetition>
 class OutputWindow {
 public:
-    // What lies before the data reads as zeros.
-    explicit OutputWindow(unsigned history) : history_(history), handedOut_(history), next_(history)
+    // What lies before the data reads as the given bytes.
+    explicit OutputWindow(unsigned history, std::uint8_t before = 0)
+        : history_(history), handedOut_(history), next_(history)
     {
-        std::fill_n(bytes_.data(), history, 0);
+        std::fill_n(bytes_.data(), history, before);
     }
 
     // Where the next byte belongs. Decoders go on until they reach the end of the block, and may do so with a whole

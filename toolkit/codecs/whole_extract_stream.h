@@ -17,6 +17,8 @@ protected:
 
     // Runs the codec from readCompressed to writeExtracted, and answers the status of a failure or 0.
     virtual unsigned int extractAll() = 0;
+    // For codecs that write to a stream themselves; may be null.
+    ZuStream* target() const { return target_; }
 
     // A callback as those of CompressStream.
     static std::uint32_t writeExtracted(void const* data, std::uint32_t size, void* compressStream);

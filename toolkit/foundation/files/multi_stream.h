@@ -43,6 +43,28 @@ public:
 
     void specifyContext(ZuArchiveContext* context) override;
     virtual unsigned short getFlags() const { return flags_; }
+
+    // While this lives, reads end with the segment. Without a stream it does nothing.
+    class StayInSegment {
+    public:
+        explicit StayInSegment(MultiStream* stream) : stream_(stream), flags_(stream ? stream->flags_ : 0)
+        {
+            if (stream_)
+                stream_->flags_ |= oneSegment;
+        }
+        ~StayInSegment()
+        {
+            if (stream_)
+                stream_->flags_ = flags_;
+        }
+        StayInSegment(StayInSegment const&) = delete;
+        StayInSegment& operator=(StayInSegment const&) = delete;
+
+    private:
+        MultiStream* const stream_;
+        unsigned short const flags_;
+    };
+
     ZuSplitArchiveListener* getListener() const { return listener_; }
     void setListener(ZuSplitArchiveListener* listener);
 

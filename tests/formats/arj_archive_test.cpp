@@ -1,0 +1,70 @@
+#include "formats/packed_files.h"
+
+#include <sys/stat.h>
+
+namespace {
+
+class ArjFiles : public PackedFiles {
+protected:
+    ArjFiles()
+    {
+        std::filesystem::create_directories(folder / "sub");
+        writeFile(folder / "text.txt", text);
+        writeFile(folder / "sub/noise", noise);
+        writeFile(folder / "sub/gr\xC3\xB6\xC3\x9F" "e", "small");
+        writeFile(folder / "sub/empty", "");
+    }
+
+    Files const files{
+        {"text.txt", text}, {"sub/noise", noise}, {"sub/gr\xC3\xB6\xC3\x9F" "e", "small"}, {"sub/empty", ""}};
+};
+
+TEST_F(ArjFiles, OpenWithAllMethods)
+{
+    ::chmod((folder / "text.txt").c_str(), 0640);
+    for (char const method : {'0', '1', '2', '3', '4'}) {
+        std::string const archive = std::string("m") + method + ".arj";
+        run("arj a -r -m" + std::string(1, method) + " " + archive + " text.txt sub/");
+        EXPECT_EQ(difference(extract(archive), files), "") << method;
+        ZuPtr<ZuExtractArchiveFile> const opened = open(archive);
+        ZuArchiveItem* const item = opened->findItem(L"text.txt", ZuItemFlag::file);
+        ASSERT_TRUE(item) << method;
+        EXPECT_EQ(item->getAttributes() >> 16, S_IFREG | 0640U);
+    }
+}
+
+TEST_F(ArjFiles, OpenBehindAProgram)
+{
+    run("arj a -r plain.arj text.txt sub/");
+    // Bytes that only look like a header don't count.
+    writeFile(folder / "program.arj",
+              noise + "\x60\xEA\x22" + std::string(200, '\0') + readFile(folder / "plain.arj"));
+    EXPECT_EQ(difference(extract("program.arj", ZU_ARCHIVE_ARJ), files), "");
+}
+
+TEST_F(ArjFiles, KeepWhatStandsInFrontOfADamage)
+{
+    run("arj a -r whole.arj text.txt sub/");
+    std::string const whole = readFile(folder / "whole.arj");
+    std::size_t const first = whole.find("\x60\xEA", 2);
+    std::size_t const second = whole.find("\x60\xEA", first + 1000);
+    writeFile(folder / "cut.arj", whole.substr(0, second + 20));
+    EXPECT_TRUE(extract("cut.arj") == Files({{"text.txt", text}}));
+
+    std::string wrongData = whole;
+    wrongData[second - 500] ^= 1;
+    writeFile(folder / "wrong.arj", wrongData);
+    Files expected = files;
+    expected.erase("text.txt");
+    EXPECT_TRUE(extract("wrong.arj") == expected);
+    EXPECT_TRUE(log->failures.contains("text.txt"));
+}
+
+TEST_F(ArjFiles, ThatAreGarbledNeedAPassword)
+{
+    run("arj a -gsecret locked.arj text.txt");
+    EXPECT_TRUE(extract("locked.arj").empty());
+    EXPECT_EQ(log->failures["text.txt"], ZuStatus::noPasswordGiven);
+}
+
+} // namespace

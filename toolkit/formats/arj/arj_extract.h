@@ -1,0 +1,61 @@
+// Reads the headers of ARJ archives, and decodes the data behind them.
+
+#pragma once
+
+#include <Brimcore/archive/items/archive_item.h>
+#include <Brimcore/foundation/stream.h>
+
+#include <span>
+#include <string>
+
+struct ArjHeader {
+    enum Flag : unsigned char {
+        // Encrypted.
+        garbled = 0x01,
+        ansiName = 0x02,
+        // The next volume goes on with the entry.
+        continued = 0x04,
+    };
+    enum FileType : unsigned char { text = 1, folder = 3 };
+    static constexpr unsigned char unixHost = 2;
+
+    unsigned char host = 0;
+    unsigned char flags = 0;
+    unsigned char method = 0;
+    unsigned char fileType = 0;
+    // Seconds since 1970 from a Unix host, else the DOS date and time.
+    unsigned int time = 0;
+    unsigned int compressSize = 0;
+    unsigned int size = 0;
+    unsigned int checkSum = 0;
+    // The Unix mode or the DOS attributes.
+    unsigned int mode = 0;
+    std::string name;
+};
+
+class ArjExtract {
+public:
+    // arj_headers.cpp
+
+    // Where the archive begins: a program may stand in front of it. -1 when there is none.
+    static long long findHeader(ZuStream* stream);
+    // Leaves the stream behind the header. False at the end of the archive or volume.
+    bool readHeader(ZuStream* stream);
+    ArjHeader const& getHeader() const { return header_; }
+
+    // arj_decoder.cpp
+
+    // All parts of an entry, volume by volume; out may be null. Answers 1002 when one doesn't match its checksum, or
+    // can't be found.
+    unsigned int extract(ZuArchiveItem* item, ZuStream* in, ZuStream* out);
+
+private:
+    void decodePart(ZuStream* in, ZuStream* out);
+    template <class Decode>
+    void decodeWith(Decode decode, ZuStream* out);
+    void copyStored(ZuStream* in, ZuStream* out);
+    void putOut(std::span<unsigned char const> data, ZuStream* out);
+
+    ArjHeader header_;
+    unsigned int runningCheckSum_ = 0;
+};

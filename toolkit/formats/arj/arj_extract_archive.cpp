@@ -1,0 +1,80 @@
+#include "formats/arj/arj_extract_archive.h"
+
+#include "formats/arj/arj_extract_stream.h"
+#include "foundation/streams/extract_item_stream.h"
+
+void* ArjExtractArchive::getInterface(unsigned int id)
+{
+    void* const part = partOf<ArjExtractArchive>(this, id);
+    return part ? part : ExtractArchive::getInterface(id);
+}
+
+bool ArjExtractArchive::findFirstEntry()
+{
+    archiveStream_->seek(0, ZU_SEEK_BEGIN);
+    return ArjExtract::findHeader(archiveStream_) >= 0 && headers_.readHeader(archiveStream_);
+}
+
+ZuPtr<BaseArchiveItem> ArjExtractArchive::readEntry()
+{
+    if (volumeStatus_ != 0)
+        throw ZuException(volumeStatus_);
+    ZuPtr<ArjArchiveItem> const item = ArjArchiveItem::create();
+    if (!item->readHeader(archiveStream_, &headers_))
+        return nullptr;
+    try {
+        joinParts(*item);
+    } catch (ZuException const& failure) {
+        if (failure.getStatus() == ZuStatus::cancelled)
+            throw;
+        volumeStatus_ = failure.getStatus();
+    }
+    return item;
+}
+
+void ArjExtractArchive::joinParts(ArjArchiveItem& item)
+{
+    while (headers_.getHeader().flags & ArjHeader::continued) {
+        archiveStream_->seek(0, ZU_SEEK_BEGIN, archiveStream_->getSegment() + 1);
+        ZuPtr<ArjArchiveItem> const continuation = ArjArchiveItem::create();
+        if (!headers_.readHeader(archiveStream_) || !continuation->readHeader(archiveStream_, &headers_))
+            throw ZuException(EntryChainStatus::damagedHeader);
+        item.join(*continuation);
+    }
+}
+
+ZuPtr<ZuStream> ArjExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
+{
+    ZuPtr<ZuStream> const archive = streamFor(context);
+    if (!item && flags == ZuExtractFlag::raw)
+        return archive;
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (!archive)
+        throw ZuException(ZuStatus::missingObject);
+    archive->seek(item->getStreamOffset(0), ZU_SEEK_BEGIN, item->getStreamSegment(0));
+    if (flags & ZuExtractFlag::raw)
+        return ExtractArchiveItemStream::create(archive, item, flags, nullptr, nullptr, nullptr);
+    if (item->getFlags() & ZuItemFlag::encrypted)
+        throw ZuException(ZuStatus::noPasswordGiven);
+    return ExtractArchiveItemStream::create(ArjExtractStream::create(archive, item), item, flags, nullptr, nullptr,
+                                            nullptr);
+}
+
+unsigned long long ArjExtractArchive::extractVerify(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* source,
+                                                    ZuStream* target)
+{
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    auto* const itemStream = interfaceOf<ExtractArchiveItemStream>(source);
+    ZuPtr<ZuStream> const out = prepareExtractTarget(target, itemStream ? itemStream->getExtractFlags() : 0);
+    unsigned long long written = 0;
+    if (source)
+        source->copyTo(out, zuCopyAll, nullptr, &written);
+    if (out)
+        out->close();
+    auto* const decoder = interfaceOf<ArjExtractStream>(source);
+    if (ArchiveContext* const own = ownContext(context))
+        own->notifyProgressResult(this, item, ZU_PROGRESS_CHECK_SUM, nullptr, decoder ? decoder->getStatus() : 0);
+    return written;
+}

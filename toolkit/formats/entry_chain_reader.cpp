@@ -1,0 +1,67 @@
+#include "formats/entry_chain_reader.h"
+
+#include <limits>
+
+namespace {
+
+void unlessCancelled(unsigned int answer)
+{
+    if (answer == ZuStatus::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+}
+
+} // namespace
+
+bool EntryChainReader::loadDirectory(ZuArchiveContext* context)
+{
+    if (!archiveStream_)
+        throw ZuException(ZuStatus::missingObject);
+    ArchiveContext* const own = ownContext(context);
+    auto const end = [&](unsigned int status) {
+        if (own)
+            own->notifyProgressEnd(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, status);
+    };
+    try {
+        if (own)
+            unlessCancelled(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 0));
+        if (!findFirstEntry()) {
+            end(ZuStatus::directoryNotLoaded);
+            return false;
+        }
+        listEntries(own);
+    } catch (ZuException const& failure) {
+        loadStatus_ = failure.getStatus();
+        if (loadStatus_ == ZuStatus::cancelled) {
+            end(loadStatus_);
+            throw;
+        }
+    } catch (...) {
+        end(ZuStatus::foreignException);
+        throw;
+    }
+    end(loadStatus_);
+    return true;
+}
+
+void EntryChainReader::listEntries(ArchiveContext* context)
+{
+    unsigned long long count = 0;
+    while (ZuPtr<BaseArchiveItem> const item = readEntry()) {
+        if (ArchiveFolder::namesNothing(item->getName()))
+            continue;
+        ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number);
+        if (!entry)
+            throw ZuException(ZuStatus::invalidTarget);
+        ++count;
+        if (context)
+            unlessCancelled(context->notifyProgress(this, entry, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, count, 0));
+    }
+}
+
+void EntryChainReader::skipData(ZuStream* stream, unsigned long long size)
+{
+    if (size > std::numeric_limits<long long>::max() - stream->tell())
+        throw ZuException(EntryChainStatus::damagedHeader);
+    if (size != 0)
+        stream->seek(size, ZU_SEEK_CURRENT);
+}

@@ -1,0 +1,227 @@
+#include "formats/lha/lha_archive_item.h"
+
+#include "formats/entry_chain_reader.h"
+#include "zip/records/little_endian.h"
+
+#include <algorithm>
+#include <string_view>
+#include <sys/stat.h>
+
+namespace {
+
+constexpr unsigned int unixBlockSize = 12;
+
+[[noreturn]] void refuseHeader()
+{
+    throw ZuException(EntryChainStatus::damagedHeader);
+}
+
+ZuBuffer readPart(ZuStream* stream, unsigned int size)
+{
+    return readExactly(stream, size, EntryChainStatus::damagedHeader);
+}
+
+std::string textOf(std::span<unsigned char const> bytes)
+{
+    return {reinterpret_cast<char const*>(bytes.data()), bytes.size()};
+}
+
+bool isMethod(std::string_view method)
+{
+    if (!method.starts_with("-l") || !method.ends_with('-'))
+        return false;
+    char const family = method[2];
+    char const variant = method[3];
+    return family == 'h' ? (variant >= '0' && variant <= '8') || variant == 'd'
+                         : family == 'z' && (variant == '4' || variant == 's');
+}
+
+ZuDate fileTime(unsigned char const* bytes)
+{
+    return _FILETIME{loadLittleEndian<std::uint32_t>(bytes), loadLittleEndian<std::uint32_t>(bytes + 4)};
+}
+
+} // namespace
+
+void* LhaArchiveItem::getInterface(unsigned int id)
+{
+    void* const part = partOf<LhaArchiveItem>(this, id);
+    return part ? part : BaseArchiveItem::getInterface(id);
+}
+
+bool LhaArchiveItem::readHeader(ZuStream* stream)
+{
+    constexpr unsigned int commonSize = 21;
+
+    if (!stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    unsigned long long const start = stream->tell();
+    std::array<unsigned char, commonSize> header;
+    if (stream->read(header.data(), 1) == 0 || header[0] == 0)
+        return false;
+    if (readFully(stream, header.data() + 1, commonSize - 1) < commonSize - 1)
+        refuseHeader();
+    unsigned int const level = header[20];
+    if (level > 2)
+        refuseHeader();
+    takeMethod(std::span(header).subspan(2, 5));
+    compressSize_ = loadLittleEndian<std::uint32_t>(&header[7]);
+    size_ = loadLittleEndian<std::uint32_t>(&header[11]);
+    auto const time = loadLittleEndian<std::uint32_t>(&header[15]);
+    modifyDate_ = level == 2 ? ZuDate(time) : ZuDate(time >> 16, time & 0xFFFF);
+
+    Names names;
+    if (level < 2) {
+        unsigned int const nameSize = readPart(stream, 1).bytes()[0];
+        names.file = textOf(readPart(stream, nameSize).span());
+        std::ranges::replace(names.file, '\\', '/');
+        std::ranges::replace(names.file, '\xFF', '/');
+    }
+    checkSum_ = loadLittleEndian<std::uint16_t>(readPart(stream, 2).bytes());
+    if (level == 0) {
+        attributes_ |= header[19];
+        unsigned int const usedSize = commonSize + 1 + names.file.size();
+        if (header[0] < usedSize)
+            refuseHeader();
+        takeUnixBlock(readPart(stream, header[0] - usedSize).span());
+    } else {
+        constexpr unsigned int systemSize = 1;
+        readPart(stream, systemSize);
+        unsigned long long const chainSize = readExtendedHeaders(stream, names);
+        if (level == 1 && chainSize > compressSize_)
+            refuseHeader();
+        // There they count as data.
+        if (level == 1)
+            compressSize_ -= chainSize;
+    }
+    // The header may end in a byte that only fills up.
+    unsigned long long const headerEnd = start + loadLittleEndian<std::uint16_t>(header.data());
+    if (level == 2 && headerEnd > stream->tell())
+        stream->seek(headerEnd, ZU_SEEK_BEGIN);
+
+    if (!names.folder.empty() && !names.folder.ends_with('/') && !names.file.empty())
+        names.folder += '/';
+    std::string const name = names.folder + names.file;
+    setName(ZuString(name.data(), name.size(), 0));
+    setAttributes(attributes_);
+    setStreamPosition(stream->tell(), stream->getSegment(), 0);
+    return true;
+}
+
+void LhaArchiveItem::takeMethod(std::span<unsigned char const> method)
+{
+    std::string const name = textOf(method);
+    if (!isMethod(name))
+        refuseHeader();
+    std::ranges::copy(name, method_.begin());
+    if (name == "-lhd-")
+        attributes_ = ZuAttribute::folder;
+    if (name == "-lh0-" || name == "-lz4-" || name == "-lhd-")
+        methodId_ = ZU_METHOD_STORE;
+}
+
+void LhaArchiveItem::takeUnixBlock(std::span<unsigned char const> block)
+{
+    if (block.size() != unixBlockSize)
+        return;
+    modifyDate_ = ZuDate(loadLittleEndian<std::uint32_t>(&block[2]));
+    takeMode(loadLittleEndian<std::uint16_t>(&block[6]));
+    userId_ = loadLittleEndian<std::uint16_t>(&block[8]);
+    groupId_ = loadLittleEndian<std::uint16_t>(&block[10]);
+}
+
+unsigned long long LhaArchiveItem::readExtendedHeaders(ZuStream* stream, Names& names)
+{
+    // Each header ends with the size of the next one, which the sizes count.
+    constexpr unsigned int sizeBytes = 2;
+
+    unsigned long long total = 0;
+    while (unsigned int const size = loadLittleEndian<std::uint16_t>(readPart(stream, sizeBytes).bytes())) {
+        if (size <= sizeBytes)
+            refuseHeader();
+        ZuBuffer const header = readPart(stream, size - sizeBytes);
+        takeExtendedHeader(header.bytes()[0], header.span().subspan(1), names);
+        total += size;
+    }
+    return total;
+}
+
+void LhaArchiveItem::takeExtendedHeader(unsigned char type, std::span<unsigned char const> data, Names& names)
+{
+    enum Type : unsigned char {
+        fileName = 0x01,
+        folderName = 0x02,
+        dosAttributes = 0x40,
+        windowsTimes = 0x41,
+        largeSizes = 0x42,
+        unixMode = 0x50,
+        unixIds = 0x51,
+        unixTime = 0x54,
+    };
+    auto const is = [&](Type wanted, std::size_t size) { return type == wanted && data.size() == size; };
+
+    if (type == fileName) {
+        names.file = textOf(data);
+    } else if (type == folderName) {
+        names.folder = textOf(data);
+        std::ranges::replace(names.folder, '\xFF', '/');
+    } else if (is(dosAttributes, 2)) {
+        unsigned int const folder = attributes_ & ZuAttribute::folder;
+        attributes_ = (attributes_ & 0xFFFF0000) | loadLittleEndian<std::uint16_t>(data.data()) | folder;
+    } else if (is(windowsTimes, 24)) {
+        createDate_ = fileTime(data.data());
+        modifyDate_ = fileTime(data.data() + 8);
+        accessDate_ = fileTime(data.data() + 16);
+    } else if (is(largeSizes, 16)) {
+        compressSize_ = loadLittleEndian<std::uint64_t>(data.data());
+        size_ = loadLittleEndian<std::uint64_t>(data.data() + 8);
+    } else if (is(unixMode, 2)) {
+        takeMode(loadLittleEndian<std::uint16_t>(data.data()));
+    } else if (is(unixIds, 4)) {
+        groupId_ = loadLittleEndian<std::uint16_t>(data.data());
+        userId_ = loadLittleEndian<std::uint16_t>(data.data() + 2);
+    } else if (is(unixTime, 4)) {
+        modifyDate_ = ZuDate(loadLittleEndian<std::uint32_t>(data.data()));
+    }
+}
+
+// The format has only files and folders, whatever type a mode claims.
+void LhaArchiveItem::takeMode(unsigned int mode)
+{
+    constexpr unsigned int permissions = 07777;
+    unsigned int const type = (attributes_ & ZuAttribute::folder) ? S_IFDIR : S_IFREG;
+    attributes_ = (type | (mode & permissions)) << 16 | (attributes_ & 0xFFFF);
+}
+
+wchar_t const* LhaArchiveItem::getCompressMethodName(ZuString& out, unsigned int)
+{
+    out = L"LHA";
+    out.append(ZuString(method_.data(), -1, 0));
+    return out;
+}
+
+ZuDate LhaArchiveItem::getDate(ZU_DATE_TYPE type)
+{
+    ZuDate const date = type == ZU_DATE_ACCESS ? accessDate_ : type == ZU_DATE_CREATE ? createDate_ : modifyDate_;
+    return date == ZuDate() ? modifyDate_ : date;
+}
+
+void LhaArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder* relativeTo)
+{
+    BaseArchiveItem::getStat(stat, mode, relativeTo);
+    if (createDate_ != ZuDate())
+        stat.setCreateDate(createDate_);
+    if (accessDate_ != ZuDate())
+        stat.setAccessDate(accessDate_);
+    if (userId_ != 0)
+        stat.setUserID(userId_);
+    if (groupId_ != 0)
+        stat.setGroupID(groupId_);
+}
+
+unsigned int LhaArchiveItem::getUsageMask()
+{
+    constexpr unsigned int always = 0x001F006B;
+    return always | (createDate_ != ZuDate() ? +ZuStatField::createDate : 0U) |
+           (accessDate_ != ZuDate() ? +ZuStatField::accessDate : 0U);
+}

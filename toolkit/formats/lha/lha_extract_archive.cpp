@@ -1,0 +1,66 @@
+#include "formats/lha/lha_extract_archive.h"
+
+#include "formats/lha/lha_extract_stream.h"
+#include "foundation/files/multi_stream.h"
+#include "foundation/streams/extract_item_stream.h"
+#include "foundation/streams/hash_stream.h"
+#include "foundation/streams/sub_stream.h"
+
+void* LhaExtractArchive::getInterface(unsigned int id)
+{
+    void* const part = partOf<LhaExtractArchive>(this, id);
+    return part ? part : ExtractArchive::getInterface(id);
+}
+
+bool LhaExtractArchive::loadDirectory(ZuArchiveContext* context)
+{
+    return EntryChainReader::loadDirectory(context) && itemCount(ZuItemFlag::any, true) != 0;
+}
+
+ZuPtr<BaseArchiveItem> LhaExtractArchive::readEntry()
+{
+    ZuPtr<LhaArchiveItem> const item = LhaArchiveItem::create();
+    // A volume ends between two entries, or in the data of one.
+    MultiStream::StayInSegment const stay(interfaceOf<MultiStream>(static_cast<ZuStream*>(archiveStream_)));
+    if (!item->readHeader(archiveStream_))
+        return nullptr;
+    skipData(archiveStream_, item->getCompressSize());
+    return item;
+}
+
+ZuPtr<ZuStream> LhaExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
+{
+    ZuPtr<ZuStream> const archive = streamFor(context);
+    if (!item && flags == ZuExtractFlag::raw)
+        return archive;
+    auto* const entry = interfaceOf<LhaArchiveItem>(item);
+    if (!entry)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (!archive)
+        throw ZuException(ZuStatus::missingObject);
+    archive->seek(entry->getStreamOffset(0), ZU_SEEK_BEGIN, entry->getStreamSegment(0));
+    ZuPtr<ZuStream> data = SubStream::create(archive, entry->getCompressSize());
+    if (!(flags & ZuExtractFlag::raw))
+        data = LhaExtractStream::create(data, entry);
+    return ExtractArchiveItemStream::create(data, entry, flags, nullptr, nullptr, nullptr);
+}
+
+unsigned long long LhaExtractArchive::extractVerify(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* source,
+                                                    ZuStream* target)
+{
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    auto* const itemStream = interfaceOf<ExtractArchiveItemStream>(source);
+    ZuPtr<ZuStream> const out = prepareExtractTarget(target, itemStream ? itemStream->getExtractFlags() : 0);
+    ZuPtr<HashStream> const hash = HashStream::create(nullptr, out, ZU_HASH_CRC16);
+    unsigned long long written = 0;
+    if (source)
+        source->copyTo(hash, item->getSize(), nullptr, &written);
+    unsigned int const checkSum = hash->getCheckSum(ZU_HASH_CRC16);
+    if (out)
+        out->close();
+    if (ArchiveContext* const own = ownContext(context))
+        own->notifyProgressResult(this, item, ZU_PROGRESS_CHECK_SUM, nullptr,
+                                  checkSum == item->getCheckSum() ? 0 : +ZuStatus::wrongCheckValue);
+    return written;
+}

@@ -1,0 +1,11 @@
+#include "archive/factory/format_table.h"
+#include "formats/lha/lha_extract_archive.h"
+
+namespace {
+
+bool const registered = registerArchiveFormat({
+    .types = {ZU_ARCHIVE_LHA},
+    .createReader = [](ZU_ARCHIVE_TYPE) -> ZuPtr<ExtractArchive> { return LhaExtractArchive::create(); },
+});
+
+} // namespace
