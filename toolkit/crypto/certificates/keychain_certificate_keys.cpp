@@ -1,18 +1,7 @@
+#include "crypto/certificates/key_blob.h"
 #include "crypto/certificates/keychain_certificate.h"
-#include "crypto/platform/rsa_operations.h"
-#include "crypto/provider/crypto_key.h"
-#include "foundation/values/record_fields.h"
-
-#include <algorithm>
 
 namespace {
-
-// A key for somebody: the kind of block and its version, the key's algorithm and RSA's, then the encrypted key with
-// its least significant byte first.
-constexpr std::uint8_t keyBlock = 1;
-constexpr std::uint8_t keyBlockVersion = 2;
-constexpr std::uint32_t rsaKeyExchange = 0xA400;
-constexpr unsigned int headerSize = 12;
 
 constexpr unsigned int oaepPadding = 0x40;
 constexpr unsigned int otherForm = 0x20000;
@@ -57,52 +46,23 @@ void X509CertApple::exportKey(ZuSession* session, CryptoKey* key, ZuBuffer& blob
     if (!session || !key || (flags & otherForm))
         throw ZuException(ZuStatus::invalidArgument);
     EVP_PKEY* const publicKey = X509_get0_pubkey(&certificate());
-    unsigned int const size = keyBlockSize(publicKey);
-    if (size == 0 || (flags & oaepPadding))
+    if (keyBlockSize(publicKey) == 0 || (flags & oaepPadding))
         throw ZuException(ZuStatus::keyNotWrapped);
-    if (!key->getAlgorithm())
-        throw ZuException(ZuStatus::missingObject);
-    ZuBuffer encrypted = encryptForKey(publicKey, key->getKey());
-    if (encrypted.size() != size)
-        throw ZuException(ZuStatus::keyNotWrapped);
-    zuInPlaceReverse(encrypted.bytes(), size);
-
-    FieldWriter writer(blob.allocate(headerSize + size));
-    writer.put(keyBlock);
-    writer.put(keyBlockVersion);
-    writer.put<std::uint16_t>(0);
-    writer.put<std::uint32_t>(key->getAlgorithm()->id());
-    writer.put(rsaKeyExchange);
-    writer.put(encrypted.span());
+    blob = makeKeyBlob(publicKey, *key, RsaPadding::v15);
 }
 
 ZuPtr<CryptoKey> X509CertApple::importKey(ZuSession* session, unsigned char const* blob, unsigned int size,
                                           unsigned int flags)
 {
-    if (!session || !blob || size == 0 || (flags & otherForm) || blob[0] != keyBlock)
+    if (!session || !blob || size == 0 || (flags & otherForm) || blob[0] != keyBlobType)
         throw ZuException(ZuStatus::invalidArgument);
     EvpKeyPtr const privateKey = key_ && !(flags & oaepPadding) ? key_->unlock() : EvpKeyPtr();
-    if (!privateKey || size != headerSize + keyBlockSize(privateKey.get()))
+    if (!privateKey)
         throw ZuException(ZuStatus::keyNotUnwrapped);
-    FieldReader reader(blob, size, ZuStatus::keyNotUnwrapped);
-    reader.take(4);
-    auto const algorithm = reader.take<std::uint32_t>();
-    reader.take(4);
-    ZuBuffer encrypted;
-    encrypted.assign(blob + headerSize, size - headerSize);
-    zuInPlaceReverse(encrypted.bytes(), encrypted.size());
-    SimpleSecureBuffer const secret = decryptWithKey(privateKey.get(), encrypted.span());
-    if (secret.size() == 0)
-        throw ZuException(ZuStatus::keyNotUnwrapped);
-
     auto* const provider = interfaceOf<CryptoProvider>(session);
     if (!provider)
         throw ZuException(ZuStatus::missingObject);
-    ZuPtr<CryptoKey> const key = provider->createKey(algorithm, secret.bytes(), secret.size(), secret.size() * 8, 0);
-    // The decrypted bytes may be meant for another cipher, or for none.
-    if (!key->fitsCipher())
-        throw ZuException(ZuStatus::keyNotUnwrapped);
-    return key;
+    return openKeyBlob(privateKey.get(), {blob, size}, RsaPadding::v15, *provider);
 }
 
 void X509CertApple::clearPrivateKey()

@@ -10,12 +10,13 @@ namespace {
 using KeyContext = OpenSslPtr<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
 
 // Ready for the operation that start begins, or empty.
-KeyContext startOperation(EVP_PKEY* key, int (*start)(EVP_PKEY_CTX*))
+KeyContext startOperation(EVP_PKEY* key, int (*start)(EVP_PKEY_CTX*), RsaPadding padding = RsaPadding::v15)
 {
+    int const number = padding == RsaPadding::oaep ? RSA_PKCS1_OAEP_PADDING : RSA_PKCS1_PADDING;
     KeyContext context(key ? EVP_PKEY_CTX_new_from_pkey(_zuGetInitOpenSSL().context(), key, nullptr) : nullptr);
     if (!context || start(context.get()) <= 0)
         return {};
-    if (EVP_PKEY_is_a(key, "RSA") && EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) <= 0)
+    if (EVP_PKEY_is_a(key, "RSA") && EVP_PKEY_CTX_set_rsa_padding(context.get(), number) <= 0)
         return {};
     return context;
 }
@@ -71,16 +72,16 @@ bool verifyDigest(EVP_PKEY* key, unsigned int algorithm, std::span<unsigned char
            EVP_PKEY_verify(context.get(), signature.data(), signature.size(), digest.data(), digest.size()) == 1;
 }
 
-ZuBuffer encryptForKey(EVP_PKEY* key, std::span<unsigned char const> secret)
+ZuBuffer encryptForKey(EVP_PKEY* key, std::span<unsigned char const> secret, RsaPadding padding)
 {
     ExpectedErrors const errors;
-    KeyContext const context = startOperation(key, EVP_PKEY_encrypt_init);
+    KeyContext const context = startOperation(key, EVP_PKEY_encrypt_init, padding);
     return context ? run<ZuBuffer>(context.get(), EVP_PKEY_encrypt, secret) : ZuBuffer();
 }
 
-SimpleSecureBuffer decryptWithKey(EVP_PKEY* key, std::span<unsigned char const> encrypted)
+SimpleSecureBuffer decryptWithKey(EVP_PKEY* key, std::span<unsigned char const> encrypted, RsaPadding padding)
 {
     ExpectedErrors const errors;
-    KeyContext const context = startOperation(key, EVP_PKEY_decrypt_init);
+    KeyContext const context = startOperation(key, EVP_PKEY_decrypt_init, padding);
     return context ? run<SimpleSecureBuffer>(context.get(), EVP_PKEY_decrypt, encrypted) : SimpleSecureBuffer();
 }

@@ -1,4 +1,4 @@
-// What certificates do with their keys, with PKCS #1 v1.5 padding. Numbers have their most significant byte first.
+// What certificates do with their keys. Numbers have their most significant byte first.
 
 #pragma once
 
@@ -9,9 +9,13 @@
 // Of the numbers that the key works on, in bytes.
 unsigned int keyBlockSize(EVP_PKEY* key);
 
+// PKCS #1's paddings; signatures always have the older one.
+enum class RsaPadding { v15, oaep };
+
 // The digest algorithm is a ZU_HASH_ALG. Empty results mean that the key can't do it, or the data aren't meant for it.
 ZuBuffer signDigest(EVP_PKEY* key, unsigned int algorithm, std::span<unsigned char const> digest);
 bool verifyDigest(EVP_PKEY* key, unsigned int algorithm, std::span<unsigned char const> digest,
                   std::span<unsigned char const> signature);
-ZuBuffer encryptForKey(EVP_PKEY* key, std::span<unsigned char const> secret);
-SimpleSecureBuffer decryptWithKey(EVP_PKEY* key, std::span<unsigned char const> encrypted);
+ZuBuffer encryptForKey(EVP_PKEY* key, std::span<unsigned char const> secret, RsaPadding padding = RsaPadding::v15);
+SimpleSecureBuffer decryptWithKey(EVP_PKEY* key, std::span<unsigned char const> encrypted,
+                                  RsaPadding padding = RsaPadding::v15);
