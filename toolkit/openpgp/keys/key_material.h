@@ -6,19 +6,26 @@
 
 #pragma once
 
-#include "crypto/platform/openssl_objects.h"
+#include "crypto/platform/rsa_operations.h"
 #include "openpgp/keys/key_packet.h"
 
 #include <openssl/bn.h>
 
 #include <array>
 
+using BigNumber = OpenSslPtr<BIGNUM, BN_clear_free>;
+
+// As OpenSSL names the numbers of a key.
+struct NamedNumber {
+    char const* name;
+    BIGNUM const* value;
+};
+
 class PGPCert::Key {
 public:
     // X.509's bits for what a key may do.
     static constexpr unsigned char signs = 0x80;
     static constexpr unsigned char encrypts = 0x30;
-    static constexpr unsigned int noExpiry = 0xFFFFFFFF;
 
     // Selects OpenPGP's own form of an encrypted key in exportKey and importKey; the other one is that of X.509
     // certificates, with OAEP padding if asked for.
@@ -48,19 +55,36 @@ public:
     void clearPrivateKey();
 
     // What init has found. None of it changes afterwards.
-    bool isVersion4() const { return version4_; }
-    unsigned char getAlgorithm() const { return algorithm_; }
-    unsigned char getUsage() const { return usage_; }
+    unsigned char getUsage() const { return public_.kind ? public_.kind->usage : 0; }
     std::span<unsigned char const, 8> getId() const { return id_; }
-    unsigned int getCreationTime() const { return created_; }
-    unsigned int getExpiry() const { return expires_; }
-    wchar_t const* getAlgorithmName() const { return algorithmName_; }
-    char const* getAlgorithmOid() const { return algorithmOid_; }
+    unsigned int getCreationTime() const { return public_.created; }
+    unsigned int getExpiry() const { return public_.expires; }
+    wchar_t const* getAlgorithmName() const { return public_.kind ? public_.kind->name : L"Unknown"; }
+    char const* getAlgorithmOid() const { return public_.kind ? public_.kind->oid : nullptr; }
 
 private:
-    using Number = OpenSslPtr<BIGNUM, BN_clear_free>;
+    // All that follow run with the mutex held.
 
-    // key_unlock.cpp. All of them run with the mutex held.
+    unsigned char algorithm() const { return public_.kind ? public_.kind->algorithm : 0; }
+    bool isRsa() const;
+    void requireKey() const;
+    // OpenSSL's form of an RSA or DSA key. It is made when it is first needed: most keys of a ring never are.
+    EVP_PKEY* openSslKey() const;
+    // Empty when OpenSSL doesn't take the numbers.
+    EvpKeyPtr makeOpenSslKey(std::span<NamedNumber const> secret) const;
+    void calculateId(ZuSession* session);
+
+    // key_session_key.cpp
+    ZuBuffer encryptBlock(SimpleSecureBuffer const& block) const;
+    ZuPtr<CryptoKey> importBlob(ZuSession* session, std::span<unsigned char const> blob, RsaPadding padding,
+                                wchar_t const* keyName);
+    SimpleSecureBuffer decryptWithRsa(ZuSession* session, std::span<unsigned char const> number,
+                                      wchar_t const* keyName);
+    SimpleSecureBuffer decryptWithElgamal(ZuSession* session, std::span<unsigned char const> numbers,
+                                          wchar_t const* keyName);
+    void requireUnlocked(ZuSession* session, wchar_t const* keyName);
+
+    // key_unlock.cpp. False when nobody gives the passphrase.
     bool cachePrivateKey(ZuSession* session, wchar_t const* keyName);
     unsigned char const* decryptPrivateKey(ZuSession* session, unsigned char const* secretPart, unsigned int size,
                                            wchar_t const* keyName, SimpleSecureBuffer& plain, unsigned int& plainSize);
@@ -70,18 +94,18 @@ private:
 
     mutable std::mutex mutex_;
     ZuPtr<Packet> packet_;
-    // Of RSA and DSA keys; with the secret numbers while unlocked.
-    EvpKeyPtr key_;
-    bool unlocked_ = false;
-    // The public numbers in the packet's order; of Elgamal keys the fourth is the secret one.
-    std::array<Number, 4> numbers_;
-
-    bool version4_ = false;
-    unsigned char algorithm_ = 0;
-    unsigned char usage_ = 0;
+    Packet::PublicKey public_;
     std::array<unsigned char, 8> id_{};
-    unsigned int created_ = 0;
-    unsigned int expires_ = noExpiry;
-    wchar_t const* algorithmName_ = L"Unknown";
-    char const* algorithmOid_ = nullptr;
+    // With the secret numbers while unlocked.
+    mutable EvpKeyPtr key_;
+    // Elgamal's secret number; OpenSSL has no such keys.
+    BigNumber exponent_;
+    bool unlocked_ = false;
 };
+
+// Both throw 101 when there is no memory. A secret number gets memory of its own kind, and OpenSSL takes care not to
+// reveal it by the time that it needs.
+BigNumber bigNumberOf(std::span<unsigned char const> bytes);
+BigNumber secretNumberOf(std::span<unsigned char const> bytes);
+// As packets hold it.
+void appendNumber(std::vector<unsigned char>& out, BIGNUM const* number);

@@ -4,17 +4,42 @@
 
 #include "openpgp/keys/pgp_certificate.h"
 
+#include <array>
+
+// What OpenPGP's algorithms can be used for, and how many numbers their public keys have.
+struct PgpKeyKind {
+    unsigned char algorithm;
+    unsigned char usage;
+    unsigned char numbers;
+    wchar_t const* name;
+    char const* oid;
+};
+
 class PGPCert::Packet : public ZuCounted<ZuObject> {
 public:
     // Without copy the packet takes the buffer's block over.
     static ZuPtr<Packet> create(unsigned char tag, ZuBuffer& body, bool copy);
 
-    Packet(unsigned char tag, ZuBuffer body) : body_(std::move(body)), tag_(tag) {}
+    Packet(unsigned char tag, ZuBuffer body) : tag_(tag) { body_.ZuBuffer::operator=(std::move(body)); }
 
     void* getInterface(unsigned int) override { return nullptr; }
 
     unsigned char getTag() const { return tag_; }
     std::span<unsigned char const> getBody() const { return body_.span(); }
+
+    // The part of a key that everybody may know.
+    struct PublicKey {
+        bool version4 = false;
+        unsigned int created = 0;
+        // noExpiry when the packet sets no end; a key of version 4 never does.
+        unsigned int expires = noExpiry;
+        PgpKeyKind const* kind = nullptr;
+        // They lie within the packet.
+        std::array<std::span<unsigned char const>, 4> numbers;
+        unsigned short size = 0;
+    };
+    static constexpr unsigned int noExpiry = 0xFFFFFFFF;
+    PublicKey getPublicKey() const;
 
     // How much of a key's body everybody may know; 0 for other packets.
     unsigned short getPublicKeyBodyLength() const;
@@ -25,6 +50,7 @@ public:
     void calculate(ZuHash* hash, bool withPrefix) const;
 
 private:
-    ZuBuffer const body_;
+    // A secret key may lie in it unprotected.
+    SimpleSecureBuffer body_;
     unsigned char const tag_;
 };

@@ -45,6 +45,10 @@ public:
     void addPacket(ZuSession* session, Packet* packet, bool keep);
     void addPacket(ZuSession* session, unsigned char tag, ZuBuffer& body, bool copy, bool keep);
     void setTrustFlags(unsigned int set, unsigned int clear) { trustFlags_ = (trustFlags_ & ~clear) | set; }
+    // Whatever the signatures on it say. Copies keep to it, and the key isn't saved: it would come back without it.
+    void forbidSigning();
+    // A subkey can't be used any longer than its primary key, though it may have a later end, or none.
+    void endWith(PGPCert const& primaryKey) { primaryEnd_ = primaryKey.end_; }
     unsigned int getTrustFlags() const { return trustFlags_; }
     std::vector<ZuPtr<Packet>> const& getPackets() const { return packets_; }
     // The 8 bytes of the key's id as a number; 0 without a key.
@@ -88,13 +92,23 @@ private:
     void update(ZuSession* session);
     // Splits the first user id into a name and an address.
     void parseName();
-    Packet& requireKeyPacket() const;
-    Packet& requireUserId() const;
+    void requireKey() const;
+    std::span<unsigned char const> firstUserId() const;
+    ZuBuffer digestOfIdentity(unsigned short algorithm);
+    bool getPublicKeyDigest(ZuBuffer& digest, unsigned short algorithm);
+
+    struct SavedPart {
+        unsigned int tag;
+        std::span<unsigned char const> body;
+    };
+    std::vector<SavedPart> savedParts() const;
 
     unsigned int trustFlags_ = PgpTrustFlag::notTrusted;
     ZuDate created_;
-    ZuDate expires_;
+    std::optional<ZuDate> end_;
+    std::optional<ZuDate> primaryEnd_;
     unsigned char usage_ = 0;
+    unsigned char forbiddenUsage_ = 0;
     // Everything that was read with the key, in its order.
     std::vector<ZuPtr<Packet>> packets_;
     ZuPtr<Packet> keyPacket_;

@@ -16,3 +16,7 @@ bool zuDecodeS2K(ZuSession* session, unsigned char* key, unsigned int& specifier
 // and the specifier; consumed tells how far that goes.
 ZuPtr<CryptoKey> zuGetPGPPassKey(ZuArchiveContext* context, unsigned char const* protection, unsigned int available,
                                  char* passphrase, unsigned int& consumed, bool secretKey);
+
+// Throws what zuGetPGPPassKey would for the secret part of a key, so that nobody is asked for a passphrase in vain:
+// some exported keys have only a mark where their secret part was.
+void requireKnownProtection(std::span<unsigned char const> secretPart);
