@@ -25,6 +25,9 @@ public:
     void close() override;
     unsigned int getStat(ZuStat* stat) override;
 
+    // Reading: everything up to the end of the last segment was there, and is read.
+    bool isWhole() const { return last_ && count_ == segmentEnd_; }
+
 protected:
     // 0 when nothing more comes.
     virtual unsigned long long readNextLen();

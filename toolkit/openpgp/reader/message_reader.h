@@ -10,6 +10,13 @@
 #include "openpgp/key_rings/key_ring.h"
 #include "openpgp/reader/message_item.h"
 
+namespace PgpStatus {
+
+// There is no key for a message, it's the wrong one, or the message was changed: these look alike.
+inline constexpr unsigned int notDecrypted = 9;
+
+} // namespace PgpStatus
+
 class PGPExtractArchive : public ExtractArchive {
 public:
     static ZuPtr<PGPExtractArchive> create() { return makeObject<PGPExtractArchive>(); }
@@ -19,6 +26,8 @@ public:
     ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_OPENPGP; }
 
     // opening.cpp
+    void initialize(ZuSession* session, ZuArchiveOptions* archiveOptions, ZuItemOptions* itemOptions, ZuStream* stream,
+                    ArchiveRootFolder* rootFolder) override;
     bool initializeStream(ZuStream* stream) override;
     bool loadDirectory(ZuArchiveContext* context) override;
 
@@ -33,16 +42,51 @@ public:
     std::vector<ZuPtr<PGPCert>>& getKeyRing();
 
 private:
-    // Where the walk stops: at the literal data, or only at the message's end.
+    // How far the walk goes: at least one of the low bits for the literal data, none for the message's end.
+    static constexpr unsigned int toLiteralMask = 0x1F;
     static constexpr unsigned int toLiteral = 0x10;
     static constexpr unsigned int toEnd = 0;
+
+    struct PacketStart {
+        unsigned int tag = 0;
+        unsigned int length = 0;
+        bool definite = false;
+
+        // Whether the body ends before what holds the packet.
+        bool hasEnd() const;
+        // Of packets that are read into memory.
+        unsigned int wholeLength() const;
+    };
+    struct Walk;
+
+    // extraction.cpp
+    bool isFromTar(ZuArchiveItem* item) const { return tarReader_ && item != +item_; }
+    unsigned int extractOnlyItem(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
+                                 unsigned int flags, ZuPtr<ZuStream> data);
 
     // packet_walk.cpp. Answers the literal data's stream, or nothing at the end. The stream is where the walk starts,
     // or that of the literal data behind which it goes on.
     ZuPtr<ZuStream> parsePGPStream(ZuArchiveContext* context, ZuStream* stream, unsigned int mode);
-    ZuPtr<PGPArchiveItem> loadPGPItem(ZuStream* stream, unsigned int length, bool definite, unsigned int& dataLength);
+    // For a walk that starts anew.
+    void forgetWalk(ZuArchiveContext* context);
+    ZuPtr<ZuStream> walkPackets(Walk& walk);
+    PacketStart nextPacket(Walk& walk);
+    void readPacket(Walk& walk, PacketStart const& packet);
+    void leaveLayer(Walk& walk);
+    void leaveLiteral(Walk& walk);
+    void endMessage(ZuArchiveContext* context);
+    void enterProtectedData(Walk& walk, PacketStart const& packet);
+    void checkIntegrity(Walk& walk);
     ZuPtr<ZuStream> getBody(ZuStream* stream, unsigned long long length, bool definite);
     void skipData(ZuStream* stream, unsigned int length, bool definite);
+
+    // literal_data.cpp. Empty when the walk has read the data itself.
+    ZuPtr<ZuStream> readLiteral(Walk& walk, PacketStart const& packet);
+    ZuPtr<PGPArchiveItem> loadPGPItem(ZuStream* stream, unsigned int length, bool definite, unsigned int& dataLength);
+    // The data on their way through the hashes of all signatures that are expected.
+    ZuPtr<ZuStream> hashData(ZuArchiveContext* context, ZuStream* body);
+    void openTar(ZuArchiveContext* context, ZuStream* data);
+    void attachToTar(ExtractArchive& reader, ZuStream* data) const;
 
     // armor.cpp
     ZuPtr<ZuStream> decodeStream(ZuStream* stream, bool firstCharRead);
@@ -60,9 +104,11 @@ private:
     // signatures.cpp. Each signature takes the last hash that was started: they lie round the data like brackets.
     void readSignature1(ZuArchiveContext* context, ZuStream* body, unsigned int length);
     void readSignature(ZuArchiveContext* context, ZuStream* body, unsigned int length);
+    void expectSignature(ZuArchiveContext* context, unsigned char type, unsigned char hashAlgorithm);
     void setupSignature(ZuArchiveContext* context, unsigned char* signature, unsigned int length);
     void verifySignatures(ZuArchiveContext* context);
     void verifySignature(ZuArchiveContext* context, unsigned char* signature, unsigned int length);
+    // True for a good signature. signer also gets a certificate that has the key id, but refuses the signature.
     bool verifySignature(ZuPtr<ZuCertificate>& signer, bool& quickCheck, ZuArchiveContext* context, ZuHash* hash,
                          unsigned char const* keyId, unsigned char const* signatureData,
                          unsigned int signatureDataLength, PGPCert* key);
@@ -96,9 +142,7 @@ private:
     std::vector<ZuPtr<PGPCert>> certificates_;
     PGPKeyRing keyRing_;
 
-    // Of the first packet, read when the stream was given.
-    unsigned int firstTag_ = 0;
-    unsigned int firstLength_ = 0;
-    bool firstDefinite_ = false;
+    // Of a packet whose header was read ahead, as the first one's is when the stream is given.
+    PacketStart firstPacket_;
     ZuPtr<ZuStream> armorStream_;
 };

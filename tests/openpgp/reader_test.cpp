@@ -1,0 +1,200 @@
+#include "openpgp/reader/message_reader.h"
+
+#include "helpers/hex.h"
+#include "openpgp/message_fixture.h"
+
+namespace {
+
+constexpr char const* passphraseCases[] = {
+    "-c",
+    "-c --cipher-algo 3DES",
+    "-c --cipher-algo CAST5",
+    "-c --cipher-algo AES",
+    "-c --cipher-algo AES192 --s2k-digest-algo SHA1",
+    "-c --cipher-algo AES256 --s2k-digest-algo SHA512 --s2k-mode 1",
+    "-c --s2k-mode 0 --s2k-digest-algo MD5",
+    "-c --compress-algo none",
+    "-c --compress-algo zip",
+    "-c --compress-algo zlib",
+    "-c --compress-algo bzip2",
+    "-c --armor --comment 'for a friend'",
+    "-c --rfc2440",
+    "--store --compress-algo zip",
+    "--store --compress-algo bzip2",
+    "--store --armor",
+};
+
+TEST_F(PgpMessages, OpenWhateverGpgWrites)
+{
+    for (std::size_t const size : {0, 5, 300'000}) {
+        std::string const text = numberedText(size);
+        writeFile(folder / "notes.txt", text);
+        for (char const* const arguments : passphraseCases) {
+            ASSERT_EQ(gpg(std::string(arguments) + " -o message.gpg notes.txt").status, 0) << arguments;
+            user->answers = {passphrase, passphrase};
+            EXPECT_TRUE(extract("message.gpg") == (Files{{"notes.txt", text}})) << arguments << ", " << size;
+        }
+    }
+    // Its length isn't known in advance.
+    std::string const text = numberedText(300'000);
+    writeFile(folder / "notes.txt", text);
+    ASSERT_EQ(gpg("-c --compress-algo none -o letter.txt.gpg < notes.txt").status, 0);
+    user->answers = {passphrase, passphrase};
+    EXPECT_TRUE(extract("letter.txt.gpg") == (Files{{"letter.txt", text}}));
+}
+
+// What gpg says of the same messages, with the keys that both have.
+constexpr struct {
+    char const* what;
+    char const* arguments;
+    char const* said;
+} signatureCases[] = {
+    {"one signer", "-s -u rsa", "Rivest <rsa@example.org>: good. "},
+    {"compressed and encrypted", "-s -e -u rsa -r elg", "Rivest <rsa@example.org>: good. "},
+    {"two signers", "-s -u rsa -u elg", "Rivest <rsa@example.org>: good. Elgamal <elg@example.org>: good. "},
+    {"two kinds of hashes", "-s -u rsa -u elg --personal-digest-preferences SHA512",
+     "Rivest <rsa@example.org>: good. Elgamal <elg@example.org>: good. "},
+    {"text", "-s --textmode -u rsa", "Rivest <rsa@example.org>: good. "},
+    {"a hash that is unknown here", "-s -u rsa --digest-algo RIPEMD160", "unknown signer. "},
+};
+
+TEST_F(PgpMessages, TellWhoSignedThem)
+{
+    useKeys();
+    std::string const text = "first line\nsecond line\r\n\n  last line ";
+    writeFile(folder / "notes.txt", text);
+    for (auto const& [what, arguments, said] : signatureCases) {
+        CommandResult const made = gpg(std::string(arguments) + " -o notes.txt.gpg notes.txt", "secret");
+        ASSERT_EQ(made.status, 0) << made.output;
+        signatures->text.clear();
+        keyUser->answers = {"secret", "secret"};
+        ZuPtr<ZuExtractArchiveFile> const message = open("notes.txt.gpg");
+        EXPECT_EQ(signatures->text, said) << what;
+    }
+}
+
+// The reader's streams go 32 layers deep.
+std::string nested(unsigned int layers)
+{
+    std::string message = bytesOfHex("cb0662000000000041");
+    for (unsigned int i = 0; i < layers; ++i)
+        message = bytesOfHex("a300") + message;
+    return message;
+}
+
+std::string textOf(std::string const& hex)
+{
+    return bytesOfHex(hex);
+}
+
+// Packets put together by hand: a literal packet with the byte "A" is cb 07 62 00 00000000 41.
+struct HandMade {
+    char const* what;
+    std::string message;
+    unsigned int status;
+};
+
+TEST_F(PgpMessages, AreRefusedWhenTheyMakeNoSense)
+{
+    std::string const literal = "cb076200"
+                                "00000000"
+                                "41";
+    HandMade const cases[] = {
+        {"one literal packet", textOf(literal), 0},
+        {"a marker first", textOf("ca03504750" + literal), 0},
+        {"stored as compressed", textOf("c80a00" + literal), 0},
+        {"unknown compression", textOf("c80a04" + literal), ZuStatus::unknownMethod},
+        {"a second text, which would stand under the first one's signature", textOf(literal + literal),
+         ZuStatus::invalidArgument},
+        {"cut text", textOf("cb0862000000000041"), ZuStatus::missingData},
+        {"cut between segments", textOf("cbe862000000000041") + std::string(249, 'A'), ZuStatus::missingData},
+        {"name that reaches beyond the packet", textOf("cb07620200000000"), ZuStatus::invalidArgument},
+        {"encryption of newer programs", textOf("d40101"), ZuStatus::unknownAlgorithm},
+        {"encrypted without a key", textOf("d2020101"), PgpStatus::notDecrypted},
+        {"integrity code of nothing", textOf("d314") + std::string(20, 'x'), PgpStatus::notDecrypted},
+        {"key packet of 4 GiB", textOf("c1fffffffff0") + std::string(100, 'x'), ZuStatus::invalidArgument},
+        {"32 layers", nested(32), 0},
+        {"33 layers", nested(33), ZuStatus::invalidArgument},
+    };
+    for (auto const& [what, message, status] : cases) {
+        writeFile(folder / "message.pgp", message);
+        EXPECT_EQ(statusOf([&] { open("message.pgp"); }), status) << what;
+    }
+}
+
+TEST_F(PgpMessages, AreFoundInTheirArmor)
+{
+    constexpr struct {
+        char const* what;
+        char const* text;
+        wchar_t const* comment;
+        unsigned int status;
+    } cases[] = {
+        {"plain", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n=aaaa\n-----END PGP MESSAGE-----\n", L"", 0},
+        {"comment in two lines, broken within a letter",
+         "-----BEGIN PGP MESSAGE----- \r\nVersion: 1\r\nComment: caf\xC3\r\nComment: \xA9\r\n\r\nywdiAAAAAABB\r\n",
+         L"caf\u00e9", 0},
+        {"no empty line", "-----BEGIN PGP MESSAGE-----\rVersion: 1\rywdiAAAAAABB\r", L"", 0},
+        {"detached signature", "-----BEGIN PGP SIGNATURE-----\n\nywdiAAAAAABB\n", L"", ZuStatus::invalidArgument},
+        {"nothing but a dash", "-\n\n\n", L"", ZuStatus::invalidArgument},
+    };
+    for (auto const& [what, text, comment, status] : cases) {
+        writeFile(folder / "letter.pgp", text);
+        ZuPtr<ZuExtractArchiveFile> message;
+        ASSERT_EQ(statusOf([&] { message = open("letter.pgp"); }), status) << what;
+        if (status != 0)
+            continue;
+        EXPECT_EQ(ZuString(message->getComment()), comment) << what;
+        EXPECT_EQ(extract("letter.pgp"), (Files{{"letter", "A"}})) << what;
+    }
+}
+
+TEST_F(PgpMessages, OpenWithTheRightPassphraseAfterAWrongOne)
+{
+    writeFile(folder / "notes.txt", "text");
+    for (char const* const arguments : {"-c -o notes.gpg notes.txt", "-c --rfc2440 -o notes.gpg notes.txt"}) {
+        ASSERT_EQ(gpg(arguments).status, 0);
+        user->answers = {"wrong", passphrase, "wrong", passphrase};
+        EXPECT_EQ(statusOf([&] { open("notes.gpg"); }), PgpStatus::notDecrypted);
+        ZuPtr<ZuExtractArchiveFile> const message = open("notes.gpg");
+        ZuArchiveItem* const item = message->getItem(0, ZuItemFlag::any);
+        EXPECT_EQ(statusOf([&] { message->extractStream(context, item, ZuExtractFlag::verify); }),
+                  PgpStatus::notDecrypted);
+        EXPECT_EQ(readText(message->extractStream(context, item, ZuExtractFlag::verify), 100), "text");
+    }
+}
+
+// Somebody on the way changes or cuts the message after it was opened: what is there already stays.
+TEST_F(PgpMessages, LeaveTheOlderFileWhenTheyWereChanged)
+{
+    std::string const text = numberedText(200'000);
+    writeFile(folder / "notes.txt", text);
+    for (char const* const algorithm : {"none", "zip", "zlib", "bzip2"}) {
+        ASSERT_EQ(gpg(std::string("-c -o notes.gpg --compress-algo ") + algorithm + " notes.txt").status, 0);
+        std::string const whole = readFile(folder / "notes.gpg");
+        std::string changed = whole;
+        changed[whole.size() - 30] ^= 1;
+        for (std::string const& damaged : {changed, whole.substr(0, whole.size() - 1), whole.substr(0, 10'000)}) {
+            writeFile(folder / "notes.gpg", whole);
+            user->answers = {passphrase, passphrase};
+            ZuPtr<ZuExtractArchiveFile> const message = open("notes.gpg");
+            writeFile(folder / "notes.gpg", damaged);
+            std::filesystem::create_directory(folder / "target");
+            writeFile(folder / "target/notes.txt", "older");
+            unsigned int count = 0;
+            EXPECT_NE(statusOf([&] {
+                          count = message->extractFilePattern(context, L"*", pathOf("target").c_str(), nullptr, nullptr,
+                                                              nullptr, 0);
+                      }),
+                      0u)
+                << algorithm;
+            EXPECT_EQ(count, 0u);
+            EXPECT_EQ(readFile(folder / "target/notes.txt"), "older") << algorithm << ' ' << damaged.size();
+            writeFile(folder / "notes.gpg", damaged);
+            user->answers = {passphrase};
+            EXPECT_NE(statusOf([&] { open("notes.gpg"); }), 0u) << algorithm << ' ' << damaged.size();
+        }
+    }
+}
+
+} // namespace

@@ -1,0 +1,110 @@
+#include "openpgp/reader/packet_walk.h"
+
+#include "foundation/streams/extract_item_stream.h"
+
+ZuPtr<ZuStream> PGPExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
+{
+    ZuPtr<ZuStream> const stream = streamFor(context);
+    if (!item) {
+        if (flags != ZuExtractFlag::raw)
+            throw ZuException(ZuStatus::invalidArgument);
+        return stream;
+    }
+    if (!(archiveFlags_ & ZuArchiveFlag::sequential)) {
+        stream->seek(0, ZU_SEEK_BEGIN);
+        firstPacket_ = {};
+        armorStream_ = nullptr;
+    } else if (flags & ZuExtractFlag::raw) {
+        // Its first bytes were read to find out what it is.
+        throw ZuException(ZuStatus::cannotSeek);
+    }
+    if (flags & ZuExtractFlag::raw)
+        return ExtractArchiveItemStream::create(stream, item, flags, nullptr, nullptr, nullptr);
+    forgetWalk(context);
+    ZuPtr<ZuStream> const data = parsePGPStream(context, stream, flags | toLiteral);
+    if (!data)
+        throw ZuException(ZuStatus::missingObject);
+    // The streams that decrypt have the key by now.
+    context->setArchiveObject(this, PgpWalkObject::sessionKey, nullptr);
+    if (isFromTar(item)) {
+        attachToTar(*tarReader_, data);
+        return tarReader_->extractStream(context, item, flags);
+    }
+    return ExtractArchiveItemStream::create(data, item, flags, nullptr, nullptr, nullptr);
+}
+
+unsigned long long PGPExtractArchive::extractVerify(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* source,
+                                                    ZuStream* target)
+{
+    if (!item)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (!source || !source->isOpen())
+        return 0;
+    bool const fromTar = isFromTar(item);
+    unsigned long long const written = fromTar ? tarReader_->extractVerify(context, item, source, target)
+                                               : ExtractArchive::extractVerify(context, item, source, target);
+    // Signatures and the integrity code stand behind the data. Those of a TAR archive that is read only once go on.
+    if (!fromTar || !(archiveFlags_ & ZuArchiveFlag::sequential))
+        parsePGPStream(context, source, toLiteral);
+    return written;
+}
+
+unsigned int PGPExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
+                                               unsigned int flags)
+{
+    if (!callback)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuPtr<ZuStream> data;
+    if (!item_) {
+        // Nobody can list a message that is read only once. Its literal data tell what it holds.
+        item_ = PGPArchiveItem::create();
+        SetPGPItemData(streamFor(context), item_);
+        data = extractStream(context, item_, flags);
+    }
+    if (tarReader_) {
+        if (!data)
+            data = extractStream(context, item_, flags);
+        attachToTar(*tarReader_, data);
+        unsigned int const count = tarReader_->extractArchive(context, callback, userData, flags);
+        extractVerify(context, item_, data, nullptr);
+        return count;
+    }
+    return extractOnlyItem(context, callback, userData, flags, data);
+}
+
+unsigned int PGPExtractArchive::extractOnlyItem(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
+                                                unsigned int flags, ZuPtr<ZuStream> data)
+{
+    enum Phase : unsigned int { offered, begins, ended };
+
+    ZuPtr<ZuStream> target;
+    auto const ask = [&](Phase phase, unsigned int status) {
+        unsigned int const answer = callback(context, item_, phase, target, status, userData);
+        if (answer == ZuStatus::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+        return answer;
+    };
+    auto const skip = [&] {
+        // Whoever writes into a pipe wants to get rid of the rest.
+        if (data && (archiveFlags_ & ZuArchiveFlag::sequential))
+            zuStreamCopyTo(data, nullptr, zuCopyAll);
+        return 0;
+    };
+    if (ask(offered, 0) != 0)
+        return skip();
+    if (unsigned int const answer = ask(begins, 0)) {
+        ask(ended, answer);
+        return skip();
+    }
+    try {
+        if (!data)
+            data = extractStream(context, item_, flags);
+        extractVerify(context, item_, data, target);
+    } catch (ZuException const& failure) {
+        // The target has to go: only at its end a message shows that it was changed.
+        ask(ended, failure.getStatus());
+        throw;
+    }
+    ask(ended, 0);
+    return 1;
+}

@@ -1,0 +1,135 @@
+#include "openpgp/reader/packet_walk.h"
+
+#include "archive/factory/format_table.h"
+#include "foundation/text_streams/eol_translation_stream.h"
+#include "openpgp/packets/packet_header.h"
+
+#include <Brimcore/archive/archive_detection.h>
+#include <Brimcore/foundation/file_names.h>
+#include <Brimcore/foundation/hash_stream.h>
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <ranges>
+
+ZuPtr<ZuStream> PGPExtractArchive::readLiteral(Walk& walk, PacketStart const& packet)
+{
+    // With a second one, the signatures of one text would stand over both.
+    if (std::exchange(walk.hadLiteral, true))
+        throw ZuException(ZuStatus::invalidArgument);
+    unsigned int dataLength = 0;
+    item_ = loadPGPItem(walk.current, packet.length, packet.definite, dataLength);
+    ZuPtr<ZuStream> const body = getBody(walk.current, dataLength, packet.definite);
+    ZuPtr<ZuStream> const data = hashData(walk.context, body);
+    bool const isSequential = archiveFlags_ & ZuArchiveFlag::sequential;
+    if (!walk.toLiteral || isSequential)
+        openTar(walk.context, data);
+    walk.enter(packet.hasEnd() ? +body : nullptr, data);
+    walk.layers->push(data);
+    if (walk.toLiteral || isSequential)
+        return data;
+    zuStreamCopyTo(data, nullptr, zuCopyAll);
+    item_->setSize(body->tell());
+    leaveLiteral(walk);
+    return {};
+}
+
+ZuPtr<PGPArchiveItem> PGPExtractArchive::loadPGPItem(ZuStream* stream, unsigned int length, bool definite,
+                                                     unsigned int& dataLength)
+{
+    // Format, length of the name, and date.
+    constexpr unsigned int fixedSize = 6;
+
+    if (!stream)
+        throw ZuException(ZuStatus::missingObject);
+    unsigned char start[2];
+    if (length < fixedSize)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (readFully(stream, start, sizeof start) < sizeof start)
+        throw ZuException(ZuStatus::notImplemented);
+    unsigned int const nameLength = start[1];
+    if (nameLength + fixedSize > length)
+        throw ZuException(ZuStatus::invalidArgument);
+    unsigned char rest[255 + 4];
+    if (readFully(stream, rest, nameLength + 4) < nameLength + 4)
+        throw ZuException(ZuStatus::notImplemented);
+    dataLength = length == pgpOpenLength ? length : length - nameLength - fixedSize;
+
+    ZuPtr<PGPArchiveItem> const item = item_ ? item_ : PGPArchiveItem::create();
+    // In the tree it stands under its name, and whoever extracts it has chosen it by that.
+    if (item->getParentFolder())
+        return item;
+    if (start[0] != 'b')
+        item->setFlags(PGPArchiveItem::text, 0);
+    // Text from a pipe has no name.
+    std::wstring const path = wideFromNative({reinterpret_cast<char*>(rest), nameLength});
+    if (!ArchiveFolder::namesNothing(path.c_str())) {
+        ZuString name;
+        zuFileNameTrimPath(name, ZU_PATH_NAME_ONLY, nullptr, path.c_str());
+        item->setName(name);
+    }
+    unsigned char const* const date = rest + nameLength;
+    unsigned int const seconds = static_cast<unsigned int>(date[0]) << 24 | date[1] << 16 | date[2] << 8 | date[3];
+    if (seconds != 0)
+        item->setDate(ZuDate(seconds), ZU_DATE_MODIFY);
+    if (definite && length != pgpOpenLength)
+        item->setSize(dataLength);
+    return item;
+}
+
+namespace {
+
+ZuPtr<ZuStream> throughHashes(ZuSession* session, ZuPtr<ZuStream> data, ZuHashVector const& hashes)
+{
+    // A stream takes only one hash of each kind.
+    for (ZuHash* const hash : hashes | std::views::reverse) {
+        // Of a kind that is unknown here.
+        if (!hash)
+            continue;
+        ZuPtr<ZuHashStream> const hashing = zuCreateHashStream(session, data, ZU_HASH_NONE);
+        hashing->addHash(hash);
+        data = hashing;
+    }
+    return data;
+}
+
+} // namespace
+
+ZuPtr<ZuStream> PGPExtractArchive::hashData(ZuArchiveContext* context, ZuStream* body)
+{
+    ZuPtr<ZuStream> data = body;
+    if (auto const hashes = PgpWalkObject::find<ZuHashVector>(context, this, PgpWalkObject::binaryHashes))
+        data = throughHashes(session_, data, *hashes);
+    if (auto const hashes = PgpWalkObject::find<ZuHashVector>(context, this, PgpWalkObject::textHashes))
+        data = throughHashes(session_, EOLTranslationStream::create(data, ZU_EOL_CRLF, 0), *hashes);
+    return data;
+}
+
+void PGPExtractArchive::attachToTar(ExtractArchive& reader, ZuStream* data) const
+{
+    reader.initializeStream(data);
+    unsigned int flags = reader.getArchiveFlags();
+    // The message can begin anew, though this stream can't.
+    if (!(archiveFlags_ & ZuArchiveFlag::sequential))
+        flags &= ~ZuArchiveFlag::sequential;
+    reader.setArchiveFlags(flags | ZuArchiveFlag::solid);
+}
+
+void PGPExtractArchive::openTar(ZuArchiveContext* context, ZuStream* data)
+{
+    ArchiveFormat const* const format = findArchiveFormat(ZU_ARCHIVE_TAR);
+    if (tarReader_ || zuDetectArchiveFileExt(item_->getName()) != ZU_ARCHIVE_TAR || !format || !format->createReader)
+        return;
+    ZuPtr<ExtractArchive> const reader = format->createReader(ZU_ARCHIVE_TAR);
+    reader->initialize(session_, archiveOptions_, nullptr, nullptr, nullptr);
+    attachToTar(*reader, data);
+    if (!(archiveFlags_ & ZuArchiveFlag::sequential)) {
+        reader->loadDirectory(context);
+        // A file that only has such a name is one like any other.
+        if (reader->itemCount(ZuItemFlag::any, true) == 0)
+            return;
+        loadStatus_ = reader->getLoadStatus();
+    }
+    if (!rootFolder_->getComment().empty())
+        interfaceOf<ArchiveRootFolder>(+reader)->setComment(rootFolder_->getComment());
+    tarReader_ = reader;
+}

@@ -1,0 +1,76 @@
+#include "openpgp/reader/message_reader.h"
+
+#include "archive/archive_context.h"
+#include "openpgp/packets/packet_header.h"
+
+PGPExtractArchive::PGPExtractArchive()
+{
+    archiveFlags_ |= ZuArchiveFlag::solid;
+}
+
+void* PGPExtractArchive::getInterface(unsigned int id)
+{
+    void* const part = partOf<PGPExtractArchive>(this, id);
+    return part ? part : ExtractArchive::getInterface(id);
+}
+
+void PGPExtractArchive::initialize(ZuSession* session, ZuArchiveOptions* archiveOptions, ZuItemOptions* itemOptions,
+                                   ZuStream* stream, ArchiveRootFolder* rootFolder)
+{
+    ExtractArchive::initialize(session, archiveOptions, itemOptions, stream, rootFolder);
+    // The writer's tree isn't loaded again.
+    if (stream)
+        item_ = interfaceOf<PGPArchiveItem>(rootFolder_->getItem(0, ZuItemFlag::any));
+}
+
+bool PGPExtractArchive::initializeStream(ZuStream* stream)
+{
+    if (!ExtractArchive::initializeStream(stream))
+        return false;
+    firstPacket_.tag = zuGetPGPPacketType(stream, true, firstPacket_.length, firstPacket_.definite);
+    if (firstPacket_.tag == PgpTag::armor)
+        armorStream_ = decodeStream(stream, true);
+    return true;
+}
+
+bool PGPExtractArchive::loadDirectory(ZuArchiveContext* context)
+{
+    constexpr unsigned long long oneItem = 1;
+
+    ArchiveContext* const own = ownContext(context);
+    auto const end = [&](ZuArchiveItem* item, unsigned int status) {
+        if (own)
+            own->notifyProgressEnd(this, item, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, status);
+    };
+    auto const cancelIf = [](unsigned int answer) {
+        if (answer == ZuStatus::cancelled)
+            throw ZuException(ZuStatus::cancelled);
+    };
+    item_ = PGPArchiveItem::create();
+    try {
+        if (!archiveStream_)
+            throw ZuException(ZuStatus::missingObject);
+        if (own)
+            cancelIf(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, oneItem));
+        SetPGPItemData(archiveStream_, item_);
+        forgetWalk(context);
+        parsePGPStream(context, archiveStream_, toEnd);
+        if (tarReader_) {
+            // Its comment is there already.
+            ExtractArchive::initialize(session_, archiveOptions_, itemOptions_, archiveStream_,
+                                       interfaceOf<ArchiveRootFolder>(+tarReader_));
+        } else {
+            rootFolder_->insertItem(item_, 0);
+        }
+        if (own)
+            cancelIf(own->notifyProgress(this, item_, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, oneItem, oneItem));
+    } catch (ZuException const& failure) {
+        end(nullptr, failure.getStatus());
+        throw;
+    } catch (...) {
+        end(nullptr, ZuStatus::foreignException);
+        throw;
+    }
+    end(item_, 0);
+    return true;
+}

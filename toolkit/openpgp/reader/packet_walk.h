@@ -1,0 +1,66 @@
+// Where the walk through a message stands.
+
+#pragma once
+
+#include "foundation/objects/shared_containers.h"
+#include "openpgp/reader/message_reader.h"
+
+#include <Brimcore/archive/archive_context.h>
+
+// What is kept in the archive context, under the reader, until the message has ended: the literal data in its midst are
+// read by somebody else.
+namespace PgpWalkObject {
+
+inline constexpr wchar_t const* layers = L"ZuStreamStack";
+// Signature packets that came before the data.
+inline constexpr wchar_t const* signatures = L"ZuBufferSignStack";
+inline constexpr wchar_t const* binaryHashes = L"ZuHashVector.bin";
+inline constexpr wchar_t const* textHashes = L"ZuHashVector.txt";
+// Waits for its integrity code.
+inline constexpr wchar_t const* protectedData = L"ZuStreamWithHash";
+inline constexpr wchar_t const* sessionKey = L"ZuCryptoKey";
+
+inline constexpr wchar_t const* all[] = {layers, signatures, binaryHashes, textHashes, protectedData, sessionKey};
+
+// Empty, too, when the object there is of another class.
+template <class T>
+ZuPtr<T> find(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t const* name)
+{
+    ZuPtr<ZuObject> const object = context->getArchiveObject(reader, name);
+    return dynamic_cast<T*>(+object);
+}
+
+} // namespace PgpWalkObject
+
+// Each layer leaves two entries on the stack: the stream around it, and the body in it that the layer reads from. The
+// literal data leave a third, the stream that their reader has got.
+struct PGPExtractArchive::Walk {
+    // Layers cost streams, and calls that go through them all.
+    static constexpr std::size_t mostLayers = 32;
+
+    ZuArchiveContext* context;
+    ZuPtr<ZuStreamStack> layers;
+    ZuPtr<ZuStream> current;
+    bool toLiteral;
+    // Armor can only begin in the archive's own stream.
+    bool armorAllowed = false;
+    bool hadLiteral = false;
+
+    ZuPtr<ZuStream> pop()
+    {
+        ZuPtr<ZuStream> const top = layers->top();
+        layers->pop();
+        return top;
+    }
+
+    // Without a body, as for one that has no end of its own, nothing is left to be read when the layer ends.
+    void enter(ZuStream* body, ZuStream* inside)
+    {
+        if (layers->size() >= 2 * mostLayers)
+            throw ZuException(ZuStatus::invalidArgument);
+        layers->push(current);
+        layers->push(body);
+        current = inside;
+        armorAllowed = false;
+    }
+};

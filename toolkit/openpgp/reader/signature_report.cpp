@@ -1,0 +1,52 @@
+#include "openpgp/reader/packet_walk.h"
+
+namespace {
+
+constexpr unsigned int noSigner = 1105;
+constexpr unsigned int notValid = 5;
+constexpr unsigned int signerIsFaulty = 1;
+
+} // namespace
+
+void PGPExtractArchive::reportSignStatus(ZuArchiveContext* context, ZuCertificate* signer, bool valid)
+{
+    ArchiveContext* const own = ownContext(context);
+    if (!own)
+        return;
+    unsigned int const result = valid ? 0 : notValid;
+    if (!signer) {
+        own->notifyProgressResult(this, item_, ZU_PROGRESS_SIGNATURE, nullptr, noSigner);
+        if (!valid)
+            own->notifyProgressResult(this, item_, ZU_PROGRESS_SIGNATURE_STATUS, nullptr, result);
+        return;
+    }
+    ZuString name;
+    signer->getText(name, ZuCertificateInfo::subject | ZuCertificateInfo::shortName);
+    auto const end = [&](unsigned int status) {
+        own->notifyProgressEnd(this, item_, ZU_PROGRESS_SIGNATURE, name, status);
+    };
+    try {
+        own->notifyProgressBegin(this, item_, ZU_PROGRESS_SIGNATURE, name, 0);
+        if (signer->check(0, nullptr) & (ZuCertificateFault::outsideValidity | PgpTrustFlag::revoked))
+            own->notifyProgressResult(this, item_, ZU_PROGRESS_SIGNER_STATUS, nullptr, signerIsFaulty);
+        own->notifyProgressResult(this, item_, ZU_PROGRESS_SIGNATURE_STATUS, nullptr, result);
+    } catch (ZuException const& failure) {
+        end(failure.getStatus());
+        if (failure.getStatus() == ZuStatus::cancelled)
+            throw;
+        return;
+    } catch (...) {
+        end(ZuStatus::foreignException);
+        throw;
+    }
+    end(0);
+}
+
+void PGPExtractArchive::reportMissingSignatures(ZuArchiveContext* context)
+{
+    if (!context)
+        throw ZuException(ZuStatus::missingObject);
+    auto const hashes = PgpWalkObject::find<ZuHashVector>(context, this, PgpWalkObject::binaryHashes);
+    if (hashes && !hashes->empty())
+        reportSignStatus(context, nullptr, false);
+}

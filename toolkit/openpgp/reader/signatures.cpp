@@ -1,0 +1,270 @@
+#include "openpgp/reader/packet_walk.h"
+
+#include "openpgp/keys/key_lookup.h"
+#include "openpgp/packets/algorithm_ids.h"
+
+#include <algorithm>
+#include <optional>
+#include <tuple>
+
+namespace {
+
+constexpr unsigned char hashedLengthOfVersion3 = 5;
+
+// RFC 4880, 5.2.1
+constexpr unsigned char binaryDocument = 0;
+constexpr unsigned char textDocument = 1;
+
+constexpr unsigned int openPgpCertificate = 2;
+
+// What the start of a signature packet says of the hash that it needs.
+struct Start {
+    unsigned char type;
+    unsigned char hash;
+};
+
+// Nothing for versions that aren't known.
+std::optional<Start> startOf(unsigned char const* signature)
+{
+    if (signature[0] == 3 && signature[1] == hashedLengthOfVersion3)
+        return Start{signature[2], signature[16]};
+    if (signature[0] == 4)
+        return Start{signature[1], signature[3]};
+    return std::nullopt;
+}
+
+// One that isn't known here leaves an empty place, so that the others still find their signatures.
+ZuPtr<ZuHash> newHash(ZuSession* session, unsigned char algorithm)
+try {
+    return zuCreateHash(session, zuPGPHash2CALG(algorithm, nullptr));
+} catch (ZuException const& failure) {
+    if (failure.getStatus() != ZuStatus::unknownAlgorithm)
+        throw;
+    return {};
+}
+
+void addHash(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t const* name, ZuHash* hash)
+{
+    auto hashes = PgpWalkObject::find<ZuHashVector>(context, reader, name);
+    if (!hashes) {
+        hashes = ZuHashVector::create();
+        context->setArchiveObject(reader, name, hashes);
+    }
+    hashes->push_back(hash);
+}
+
+// Nothing when none was expected; empty for an algorithm that isn't known.
+std::optional<ZuPtr<ZuHash>> takeLastHash(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t const* name)
+{
+    auto const hashes = PgpWalkObject::find<ZuHashVector>(context, reader, name);
+    if (!hashes || hashes->empty())
+        return std::nullopt;
+    ZuPtr<ZuHash> const last = hashes->back();
+    hashes->pop_back();
+    if (hashes->empty())
+        context->setArchiveObject(reader, name, nullptr);
+    return last;
+}
+
+} // namespace
+
+void PGPExtractArchive::expectSignature(ZuArchiveContext* context, unsigned char type, unsigned char hashAlgorithm)
+{
+    addHash(context, this, PgpWalkObject::binaryHashes, newHash(session_, hashAlgorithm));
+    if (type != binaryDocument)
+        addHash(context, this, PgpWalkObject::textHashes, newHash(session_, hashAlgorithm));
+}
+
+void PGPExtractArchive::readSignature1(ZuArchiveContext* context, ZuStream* body, unsigned int length)
+{
+    constexpr unsigned int shortest = 13;
+    constexpr unsigned char knownVersion = 3;
+
+    if (!context || !body)
+        throw ZuException(ZuStatus::missingObject);
+    if (length < shortest)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuBuffer const packet = readExactly(body, length, ZuStatus::invalidArgument);
+    auto const [version, type, hashAlgorithm] = std::tuple(packet.bytes()[0], packet.bytes()[1], packet.bytes()[2]);
+    if (version == knownVersion && (type == binaryDocument || type == textDocument))
+        expectSignature(context, type, hashAlgorithm);
+}
+
+void PGPExtractArchive::readSignature(ZuArchiveContext* context, ZuStream* body, unsigned int length)
+{
+    constexpr unsigned int shortest = 20;
+
+    if (!context || !body)
+        throw ZuException(ZuStatus::missingObject);
+    if (length < shortest)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuBuffer packet = readExactly(body, length, ZuStatus::invalidArgument);
+    auto const waiting = PgpWalkObject::find<ZuBufferStack>(context, this, PgpWalkObject::signatures);
+    if (!waiting) {
+        verifySignature(context, packet.bytes(), length);
+        return;
+    }
+    // The data that it covers are still to come.
+    setupSignature(context, packet.bytes(), length);
+    waiting->push(std::move(packet));
+}
+
+void PGPExtractArchive::setupSignature(ZuArchiveContext* context, unsigned char* signature, unsigned int length)
+{
+    constexpr unsigned int shortest = 17;
+
+    if (!context || !signature || length < shortest)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (auto const start = startOf(signature))
+        expectSignature(context, start->type, start->hash);
+}
+
+void PGPExtractArchive::verifySignatures(ZuArchiveContext* context)
+{
+    if (!context)
+        throw ZuException(ZuStatus::missingObject);
+    auto const waiting = PgpWalkObject::find<ZuBufferStack>(context, this, PgpWalkObject::signatures);
+    if (!waiting)
+        return;
+    for (; !waiting->empty(); waiting->pop())
+        verifySignature(context, waiting->top().bytes(), waiting->top().size());
+    context->setArchiveObject(this, PgpWalkObject::signatures, nullptr);
+}
+
+void PGPExtractArchive::verifySignature(ZuArchiveContext* context, unsigned char* signature, unsigned int length)
+{
+    constexpr unsigned int shortest = 20;
+
+    if (!context || !signature || length < shortest)
+        throw ZuException(ZuStatus::invalidArgument);
+    auto const start = startOf(signature);
+    std::optional<ZuPtr<ZuHash>> hash, textHash;
+    if (start)
+        hash = takeLastHash(context, this, PgpWalkObject::binaryHashes);
+    if (start && start->type != binaryDocument)
+        textHash = takeLastHash(context, this, PgpWalkObject::textHashes);
+    if (start && !hash && !textHash)
+        return;
+
+    // What can't be checked here may be good all the same, and the data can be read in any case.
+    bool isKnown = start && *hash;
+    unsigned char const* keyId = nullptr;
+    unsigned char const* signatureData = nullptr;
+    unsigned int signatureDataLength = 0, hashAlgorithm = 0;
+    try {
+        if (isKnown)
+            calculateTrailer(*hash, textHash.value_or(nullptr), signature, length, keyId, signatureData,
+                             signatureDataLength, hashAlgorithm);
+    } catch (ZuException const& failure) {
+        if (failure.getStatus() != ZuStatus::unknownAlgorithm)
+            throw;
+        isKnown = false;
+    }
+    if (!isKnown || !keyId) {
+        reportSignStatus(context, nullptr, true);
+        return;
+    }
+    if ((*hash)->getAlgorithmID() != hashAlgorithm)
+        throw ZuException(ZuStatus::invalidArgument);
+    // The one over the data as they are, and that over their lines: either may be the one that was signed.
+    bool isValid = false;
+    for (auto const& each : {hash, textHash}) {
+        if (!each || !*each)
+            continue;
+        ZuPtr<ZuCertificate> signer;
+        bool quickCheck = false;
+        if (verifySignature(signer, quickCheck, context, *each, keyId, signatureData, signatureDataLength, nullptr)) {
+            reportSignStatus(context, signer, true);
+            return;
+        }
+        // The signer's own key knows better than two bytes.
+        isValid |= quickCheck && !signer;
+    }
+    reportSignStatus(context, nullptr, isValid);
+}
+
+bool PGPExtractArchive::verifySignature(ZuPtr<ZuCertificate>& signer, bool& quickCheck, ZuArchiveContext* context,
+                                        ZuHash* hash, unsigned char const* keyId, unsigned char const* signatureData,
+                                        unsigned int signatureDataLength, PGPCert* key)
+{
+    constexpr unsigned int quickCheckSize = 2, keyIdLength = 8;
+
+    if (!hash || !keyId || !signatureData || signatureDataLength < quickCheckSize)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuBuffer digest;
+    hash->getHashValue(digest);
+    quickCheck =
+        digest.size() >= quickCheckSize && std::equal(signatureData, signatureData + quickCheckSize, digest.bytes());
+    if (!quickCheck)
+        return false;
+    ZuPtr<ZuSession> const session = context ? context->getSession() : session_;
+    unsigned char const* const numbers = signatureData + quickCheckSize;
+    unsigned int const numbersLength = signatureDataLength - quickCheckSize;
+    if (key) {
+        bool keyIdMatched = false;
+        bool const isValid = verifySign(session, hash, keyId, keyIdLength, numbers, numbersLength, key, keyIdMatched);
+        if (keyIdMatched)
+            signer = key;
+        return isValid;
+    }
+    for (bool const own : {true, false}) {
+        ZuPtr<ZuCertificateStore> const store = zuGetStore(context, own);
+        if (store && verifySign(signer, session, store, hash, keyId, keyIdLength, numbers, numbersLength))
+            return true;
+    }
+    return false;
+}
+
+namespace {
+
+// Nobody's name may stand over a text for a key that isn't known to be theirs, or not meant for signing.
+bool maySign(ZuCertificate& certificate)
+{
+    constexpr unsigned int notTheirs = PgpTrustFlag::badSignature | PgpTrustFlag::unbound;
+    return certificate.isSigningKey() && !(certificate.check(0, nullptr) & notTheirs);
+}
+
+} // namespace
+
+bool PGPExtractArchive::verifySign(ZuPtr<ZuCertificate>& signer, ZuSession* session, ZuCertificateStore* store,
+                                   ZuHash* hash, unsigned char const* keyId, unsigned int keyIdLength,
+                                   unsigned char const* numbers, unsigned int numbersLength)
+{
+    if (!session || !store || !keyId || !numbers)
+        throw ZuException(ZuStatus::missingObject);
+    ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> const certificates = store->getIterator(0);
+    if (!certificates)
+        throw ZuException(ZuStatus::missingObject);
+    while (ZuPtr<ZuCertificate> const certificate = certificates->next()) {
+        if (zuGetCertificateType(certificate) != openPgpCertificate || !maySign(*certificate))
+            continue;
+        bool keyIdMatched = false;
+        bool const isValid =
+            verifySign(session, hash, keyId, keyIdLength, numbers, numbersLength, certificate, keyIdMatched);
+        if (keyIdMatched)
+            signer = certificate;
+        if (isValid)
+            return true;
+    }
+    return false;
+}
+
+bool PGPExtractArchive::verifySign(ZuSession* session, ZuHash* hash, unsigned char const* keyId,
+                                   unsigned int keyIdLength, unsigned char const* numbers, unsigned int numbersLength,
+                                   ZuCertificate* certificate, bool& keyIdMatched)
+{
+    if (!certificate || !session || !hash || !keyId || !numbers)
+        throw ZuException(ZuStatus::missingObject);
+    ZuBuffer id;
+    keyIdMatched = zuGetCertificateType(certificate) == openPgpCertificate &&
+                   certificate->getBlob(id, ZuCertificateInfo::keyId) &&
+                   std::ranges::equal(id.span(), std::span(keyId, keyIdLength));
+    try {
+        return keyIdMatched && certificate->verifyHash(session, hash, numbers, numbersLength, 0);
+    } catch (ZuException const& failure) {
+        // Numbers that can't be a signature of this key don't keep anybody from reading the data.
+        if (failure.getStatus() == ZuStatus::outOfMemory)
+            throw;
+        return false;
+    }
+}
