@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include <Brimcore/crypto/certificate.h>
+#include <Brimcore/crypto/base_certificate.h>
 #include <Brimcore/foundation/stream.h>
 
 #include <vector>

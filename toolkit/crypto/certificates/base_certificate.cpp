@@ -1,4 +1,4 @@
-#include "crypto/certificates/base_certificate.h"
+#include <Brimcore/crypto/base_certificate.h>
 
 #include <algorithm>
 #include <string>

@@ -2,8 +2,9 @@
 
 #pragma once
 
-#include "crypto/certificates/base_certificate.h"
 #include "crypto/platform/openssl_objects.h"
+
+#include <Brimcore/crypto/base_certificate.h>
 
 class BaseCertOpenSSL : public BaseCert {
 public:

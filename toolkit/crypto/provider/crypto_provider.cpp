@@ -81,6 +81,11 @@ void CryptoProvider::initAlgs(unsigned int const* mask, unsigned int words)
     enabled_ = mask && words ? all & *mask : all;
 }
 
+bool CryptoProvider::isEnabled(ZuAlg const& row) const
+{
+    return enabled_ >> (&row - g_algs) & 1;
+}
+
 ZuPtr<ZuHash> CryptoProvider::createHash(unsigned int id)
 {
     return CryptoHash::create(this, createAlgorithm(id, 0));

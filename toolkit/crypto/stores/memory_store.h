@@ -3,12 +3,12 @@
 
 #pragma once
 
-#include "crypto/certificates/base_certificate.h"
 #include "crypto/stores/base_certificate_store.h"
 #include "crypto/stores/live_iterator.h"
 #include "foundation/weak_source.h"
 
 #include <Brimcore/archive/session.h>
+#include <Brimcore/crypto/base_certificate.h>
 
 #include <openssl/x509.h>
 

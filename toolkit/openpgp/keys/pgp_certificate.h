@@ -3,8 +3,9 @@
 
 #pragma once
 
-#include "crypto/certificates/base_certificate.h"
 #include "crypto/provider/crypto_key.h"
+
+#include <Brimcore/crypto/base_certificate.h>
 
 #include <map>
 #include <memory>

@@ -2,8 +2,7 @@
 
 #pragma once
 
-#include "crypto/provider/crypto_provider.h"
-
+#include <Brimcore/crypto/base_provider.h>
 #include <Brimcore/crypto/certificate.h>
 
 class BaseCert : public ZuCounted<ZuCertificate, CryptoProvider> {
