@@ -13,10 +13,12 @@
 
 #include <vector>
 
+#ifdef TEST_DATA_FOLDER
 inline std::string openPgpFile(std::string const& name)
 {
     return readFile(std::filesystem::path(TEST_DATA_FOLDER) / "openpgp" / name);
 }
+#endif
 
 // Answers with these, one after the other, and then refuses.
 class KeyPassphrases : public ZuCounted<ZuPasswordListener> {
@@ -60,4 +62,71 @@ inline std::vector<ZuPtr<PGPCert>> keysOf(ZuSession* session, std::string packet
         }
     }
     return keys;
+}
+
+struct RawPacket {
+    unsigned int tag;
+    std::string body;
+};
+using RawPackets = std::vector<RawPacket>;
+
+inline RawPackets packetsOf(std::string data)
+{
+    RawPackets packets;
+    ZuPtr<ZuStream> const stream = streamOver(data);
+    unsigned int length = 0;
+    for (bool definite; unsigned int const tag = zuGetPGPPacketType(stream, false, length, definite);)
+        packets.push_back({tag, readText(stream, length)});
+    return packets;
+}
+
+inline std::string joined(RawPackets const& packets)
+{
+    std::string data;
+    for (auto const& [tag, body] : packets) {
+        unsigned char header[6];
+        data.append(reinterpret_cast<char*>(header),
+                    zuMakePGPPacketHeader(header, sizeof header, static_cast<unsigned int>(body.size()), tag, false));
+        data += body;
+    }
+    return data;
+}
+
+inline std::string bigEndian(std::size_t value, int bytes)
+{
+    std::string text;
+    while (bytes-- > 0)
+        text += static_cast<char>(value >> 8 * bytes);
+    return text;
+}
+
+inline ZuPtr<PGPCert::Packet> packetObject(RawPacket const& packet)
+{
+    ZuBuffer buffer;
+    buffer.assign(packet.body.data(), static_cast<unsigned int>(packet.body.size()));
+    return PGPCert::Packet::create(static_cast<unsigned char>(packet.tag), buffer, false);
+}
+
+// A signature packet as RFC 4880 describes it (5.2.4), with more subpackets after the date.
+inline RawPacket signatureOn(ZuSession* session, PGPCert& signer, int type, RawPackets const& covered,
+                             std::string const& more, unsigned int date)
+{
+    ZuString algorithm;
+    signer.getText(algorithm, ZuCertificateInfo::keyAlgorithm);
+    std::string const subpackets = "\x05\x02" + bigEndian(date, 4) + more;
+    std::string body = {4, static_cast<char>(type), static_cast<char>(algorithm == L"RSA" ? 1 : 17), 8};
+    body += bigEndian(subpackets.size(), 2) + subpackets;
+    ZuPtr<ZuHash> const hash = zuCreateHash(session, ZU_HASH_SHA256);
+    for (RawPacket const& packet : covered)
+        packetObject(packet)->calculate(hash, true);
+    std::string const trailer = body + "\x04\xFF" + bigEndian(body.size(), 4);
+    hash->calculate(trailer.data(), static_cast<unsigned int>(trailer.size()));
+    ZuBuffer digest, numbers;
+    if (!signer.signHash(session, hash, numbers, 0))
+        throw std::runtime_error("Can't sign");
+    hash->getHashValue(digest);
+    body += bigEndian(10, 2) + "\x09\x10" + bigEndian(signer.getKeyId(), 8);
+    body.append(reinterpret_cast<char*>(digest.bytes()), 2);
+    body.append(reinterpret_cast<char*>(numbers.bytes()), numbers.size());
+    return {PgpTag::signature, body};
 }

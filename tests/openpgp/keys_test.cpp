@@ -166,13 +166,6 @@ TEST_F(PgpKeys, CarrySessionKeysAsOtherCertificatesDo)
     EXPECT_EQ(statusOf([&] { keys[dsa]->exportKey(session, sessionKey, blob, 0); }), ZuStatus::keyNotWrapped);
 }
 
-ZuPtr<PGPCert::Packet> packetOf(unsigned int tag, std::string const& body)
-{
-    ZuBuffer buffer;
-    buffer.assign(body.data(), static_cast<unsigned int>(body.size()));
-    return PGPCert::Packet::create(static_cast<unsigned char>(tag), buffer, false);
-}
-
 // A modulus of 64 bits, and the exponent 65537.
 std::string const smallRsaKey = bytesOfHex("01") + bytesOfHex("0040f123456789abcdef0011010001");
 
@@ -193,7 +186,9 @@ TEST_F(PgpKeys, RefuseWhatTheyCantUse)
 {
     for (auto const& [what, body, status] : damagedKeys) {
         ZuPtr<PGPCert> const key = PGPCert::create();
-        EXPECT_EQ(statusOf([&] { key->addPacket(session, packetOf(PgpTag::publicKey, bytesOfHex(body)), true); }),
+        EXPECT_EQ(statusOf([&] {
+                      key->addPacket(session, packetObject({PgpTag::publicKey, bytesOfHex(body)}), true);
+                  }),
                   status)
             << what;
     }
@@ -213,21 +208,21 @@ TEST_F(PgpKeys, EndWhenTheirPacketOrSignatureSays)
     };
     // Versions 2 and 3 say it in days.
     ZuPtr<PGPCert> const old = PGPCert::create();
-    old->addPacket(session, packetOf(PgpTag::publicKey, bytesOfHex("035e0c8a40000a") + smallRsaKey), true);
+    old->addPacket(session, packetObject({PgpTag::publicKey, bytesOfHex("035e0c8a40000a") + smallRsaKey}), true);
     EXPECT_EQ(endOf(*old), created + 864'000);
     ZuPtr<PGPCert> const endless = PGPCert::create();
-    endless->addPacket(session, packetOf(PgpTag::publicKey, bytesOfHex("035e0c8a40ffff") + smallRsaKey), true);
+    endless->addPacket(session, packetObject({PgpTag::publicKey, bytesOfHex("035e0c8a40ffff") + smallRsaKey}), true);
     EXPECT_TRUE(isValidAt(*endless, 0x100000000));
 
     ZuPtr<PGPCert> const key = PGPCert::create();
-    key->addPacket(session, packetOf(PgpTag::publicKey, bytesOfHex("045e0c8a40") + smallRsaKey), true);
+    key->addPacket(session, packetObject({PgpTag::publicKey, bytesOfHex("045e0c8a40") + smallRsaKey}), true);
     EXPECT_EQ(endOf(*key), 0x7FFFFFFF);
     EXPECT_TRUE(isValidAt(*key, 0x80000000));
     EXPECT_TRUE(key->isSigningKey() && key->isEncryptionKey());
     // 100 seconds, and only for encryption.
     key->addPacket(session,
-                   packetOf(PgpTag::signature, bytesOfHex("04130108000905090000006402"
-                                                          "1b0c")),
+                   packetObject({PgpTag::signature, bytesOfHex("04130108000905090000006402"
+                                                               "1b0c")}),
                    true);
     EXPECT_EQ(endOf(*key), created + 100);
     EXPECT_TRUE(isValidAt(*key, created) && isValidAt(*key, created + 100));
@@ -235,9 +230,9 @@ TEST_F(PgpKeys, EndWhenTheirPacketOrSignatureSays)
     EXPECT_TRUE(!key->isSigningKey() && key->isEncryptionKey());
     // Only to certify other keys.
     key->addPacket(session,
-                   packetOf(PgpTag::signature, bytesOfHex("0413010800"
-                                                          "03"
-                                                          "021b01")),
+                   packetObject({PgpTag::signature, bytesOfHex("0413010800"
+                                                               "03"
+                                                               "021b01")}),
                    true);
     EXPECT_FALSE(key->isSigningKey() || key->isEncryptionKey());
     EXPECT_EQ(endOf(*key), created + 100);
@@ -261,7 +256,7 @@ TEST_F(PgpKeys, AreFoundByNameAndAddress)
         ZuPtr<PGPCert> const key = PGPCert::create();
         ZuString text;
         EXPECT_EQ(statusOf([&] { key->getText(text, 0); }), ZuStatus::emptyObject);
-        key->addPacket(session, packetOf(PgpTag::userId, std::string(userId)), true);
+        key->addPacket(session, packetObject({PgpTag::userId, std::string(userId)}), true);
         EXPECT_TRUE(key->getText(text, 0));
         EXPECT_EQ(text, name);
         EXPECT_EQ(key->getText(text, ZuCertificateInfo::email), *email != 0);

@@ -2,7 +2,9 @@
 #include "crypto/stores/keychain_store.h"
 
 #include <Brimcore/crypto/certificate_functions.h>
+#include <Brimcore/foundation/file_system.h>
 
+#include <cstdlib>
 #include <vector>
 
 namespace {
@@ -59,22 +61,25 @@ ZuPtr<ZuCertificateStore> Session::createStore(unsigned int request, wchar_t con
     default:
         throw ZuException(ZuStatus::invalidArgument);
     }
-    return request & composed ? composeStore(request) : getStore(request);
+    return request & (composed | withKeyRings) ? composeStore(request) : getStore(request);
 }
 
 // One's own certificates are also people to write to.
 ZuPtr<ZuCertificateStore> Session::composeStore(unsigned int request)
 {
     unsigned int const type = request & typeMask;
-    std::vector<unsigned int> parts = {type};
+    std::vector<unsigned int> types = {type};
     if (type == ZuStoreType::addressBook)
-        parts.insert(parts.begin(), ZuStoreType::ownKeys);
+        types.insert(types.begin(), ZuStoreType::ownKeys);
+    std::vector<unsigned int> parts;
+    if (request & composed)
+        parts = types;
     if (request & withKeyRings) {
-        for (std::size_t i = 0, count = parts.size(); i < count; ++i)
-            parts.push_back(parts[i] | withKeyRings);
+        for (unsigned int const part : types)
+            parts.push_back(part | withKeyRings);
     }
     if (parts.size() == 1)
-        return getStore(request);
+        return getStore(parts.front());
 
     ZuPtr<ZuCertificateStore>& store = stores_[request & cacheKey];
     if (store)
@@ -93,13 +98,44 @@ ZuPtr<ZuCertificateStore> Session::composeStore(unsigned int request)
 
 ZuPtr<ZuCertificateStore> Session::getStore(unsigned int request)
 {
-    // Key rings are files of OpenPGP, and none is open.
-    if (request & withKeyRings)
-        return {};
-    ZuPtr<ZuCertificateStore>& store = stores_[request & typeMask];
-    if (!store)
+    ZuPtr<ZuCertificateStore>& store = stores_[request & (typeMask | withKeyRings)];
+    if (store)
+        return store;
+    if (!(request & withKeyRings))
         store = CertStoreApple::create(this, request, nullptr);
+    else if (ZuPtr<ZuStream> const keyRing = getKeyRingPGP(request & typeMask))
+        store = CertStoreCollection::create(this, keyRing, request);
     return store;
+}
+
+// The file that the session or the environment names, or else one where OpenPGP programs have kept theirs.
+ZuPtr<ZuStream> Session::getKeyRingPGP(unsigned int type)
+{
+    bool const isSecret = type == ZuStoreType::ownKeys;
+    auto const open = [](wchar_t const* path) {
+        constexpr unsigned int shared = 3;
+        unsigned int status = 0;
+        return zuCreateFileStream(path, ZuFileAccess::read, shared, ZuFileDisposition::openExisting, &status);
+    };
+    ZuString& path = paths_[isSecret ? secretKeyRing : publicKeyRing];
+    if (path.empty())
+        path = std::getenv(isSecret ? "ZU_OPENPGP_SECRET_RING" : "ZU_OPENPGP_PUBLIC_RING");
+    if (!path.empty())
+        return open(path);
+
+    constexpr wchar_t const* secretFiles[] = {L"/.pgp/secring.skr", L"/.gnupg/secring.gpg"};
+    constexpr wchar_t const* publicFiles[] = {L"/.pgp/pubring.pkr", L"/.gnupg/pubring.gpg"};
+    ZuString home;
+    if (!zuCreateFileSystem()->getUserDirectory(home, 0))
+        return {};
+    for (wchar_t const* const file : isSecret ? secretFiles : publicFiles) {
+        ZuString const candidate = ZuString(home).append(file);
+        if (ZuPtr<ZuStream> const keyRing = open(candidate)) {
+            path = candidate;
+            return keyRing;
+        }
+    }
+    return {};
 }
 
 ZuPtr<ZuCertificateStore> Session::createMemStore(ZuCertificateStore*, unsigned int flags)

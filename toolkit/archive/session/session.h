@@ -7,6 +7,7 @@
 #include "foundation/weak_source.h"
 
 #include <Brimcore/archive/session.h>
+#include <Brimcore/foundation/stream.h>
 
 #include <array>
 #include <map>
@@ -57,6 +58,7 @@ protected:
 private:
     ZuPtr<ZuCertificateStore> composeStore(unsigned int request);
     ZuPtr<ZuCertificateStore> getStore(unsigned int request);
+    ZuPtr<ZuStream> getKeyRingPGP(unsigned int type);
 
     std::mutex mutex_;
     unsigned int flags_ = 1;

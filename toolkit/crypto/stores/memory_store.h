@@ -14,6 +14,10 @@
 
 #include <mutex>
 
+// The certificates' saved forms, one behind the other; answers their size. out is empty when there is nothing to save,
+// and else may have zeros at its end.
+unsigned int saveCertificates(std::vector<ZuPtr<BaseCert>> const& certificates, ZuBuffer& out, unsigned int flags);
+
 // Where a live iterator stands.
 struct CertStoreCollectionPos {
     unsigned int filter = 0;
@@ -29,6 +33,8 @@ class CertStoreCollection : public BaseCertStore,
 public:
     // Only the low half of the flags counts, which is the type.
     static ZuPtr<CertStoreCollection> create(ZuSession* session, unsigned int flags);
+    // With the OpenPGP keys of a key ring.
+    static ZuPtr<CertStoreCollection> create(ZuSession* session, ZuStream* keyRing, unsigned int flags);
 
     CertStoreCollection(ZuSession* session, unsigned int type) : session_(session), type_(type) {}
 
@@ -58,6 +64,12 @@ public:
     unsigned int save(void* data, unsigned int size, unsigned int flags) const override;
     unsigned int load(void const* data, unsigned int size, unsigned int flags) override;
 
+    // Adds the keys of a key ring, and answers how many the store then has. These are defined by openpgp, which builds
+    // on the stores.
+    unsigned int loadPGP(ZuSession* session, ZuStream* keyRing);
+    // The same from what save wrote of them; answers the bytes that were read.
+    unsigned int loadPayload(void const* data, unsigned int size, unsigned int flags);
+
 protected:
     ~CertStoreCollection() override { clearWeakPointer(); }
 
@@ -68,7 +80,6 @@ private:
     bool reaches(ZuCertificateStore* other);
     ZuPtr<ZuCertificate> getNext(CertStoreCollectionPos& position) override;
     std::vector<ZuPtr<BaseCert>>* listFor(BaseCert& certificate);
-    ZuBuffer savePayload(unsigned int flags) const;
 
     ZuWeakPtr<ZuSession> const session_;
     // Guards all that follows.

@@ -1,5 +1,6 @@
 #include "openpgp/keys/key_lookup.h"
 
+#include "archive/archive_context.h"
 #include "archive/session/session.h"
 #include "crypto/stores/base_certificate_store.h"
 
@@ -13,7 +14,7 @@ ZuPtr<ZuCertificateStore> zuGetStore(ZuArchiveContext* context, bool own)
 
     if (!context)
         throw ZuException(ZuStatus::missingObject);
-    wchar_t const* const name = own ? L"zu_MyStore" : L"ZuAddressBook";
+    wchar_t const* const name = own ? ContextObject::ownCertificates : ContextObject::addressBook;
     ZuPtr<ZuObject> const kept = context->getObject(name);
     if (auto* const store = interfaceOf<BaseCertStore>(+kept))
         return store;

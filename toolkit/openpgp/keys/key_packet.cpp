@@ -31,8 +31,13 @@ unsigned int bigEndian(std::span<unsigned char const> bytes)
     return value;
 }
 
-// Types of signatures that can say something of a key: certifications, bindings, and the key's own.
-constexpr unsigned char describingTypes[] = {0x10, 0x11, 0x13, 0x18, 0x19, 0x1F, 0x40};
+// Signatures of other types say nothing of a key's use.
+bool describesKey(unsigned char type)
+{
+    using namespace PgpSignatureType;
+    return isCertification(type) || type == subkeyBinding || type == primaryKeyBinding || type == directKey ||
+           type == timestamp;
+}
 
 unsigned int usageOf(unsigned char flags)
 {
@@ -90,7 +95,7 @@ void PGPCert::Packet::getTimeAndFlags(unsigned int& expiry, std::optional<unsign
     std::span<unsigned char const> const body = getBody();
     if (body.size() < shortestSignature)
         throw ZuException(ZuStatus::invalidArgument);
-    if (body[0] != 4 || std::ranges::find(describingTypes, body[1]) == std::end(describingTypes))
+    if (body[0] != 4 || !describesKey(body[1]))
         return;
     auto area = signatureAreas(body).hashed;
     for (Subpacket subpacket; takeSubpacket(area, subpacket);) {

@@ -94,34 +94,33 @@ void PGPCert::Key::perpKeyMaterial(CryptoKey* sessionKey, SimpleSecureBuffer& bl
 ZuBuffer PGPCert::Key::encryptBlock(SimpleSecureBuffer const& block) const
 {
     requireKey();
-    std::vector<unsigned char> packet(3);
-    packet.push_back(packetVersion);
-    packet.insert(packet.end(), id_.begin(), id_.end());
+    std::vector<unsigned char> body(algorithmOffset, packetVersion);
+    std::ranges::copy(id_, body.begin() + 1);
     if (isRsa()) {
         EVP_PKEY* const key = openSslKey();
         ZuBuffer const encrypted = encryptForKey(key, block.span());
         if (encrypted.size() == 0 || encrypted.size() != keyBlockSize(key))
             throw ZuException(ZuStatus::keyNotWrapped);
-        packet.push_back(PgpKeyAlgorithm::rsa);
-        appendBigNumber(packet, encrypted.span());
+        body.push_back(PgpKeyAlgorithm::rsa);
+        appendBigNumber(body, encrypted.span());
     } else if (algorithm() == PgpKeyAlgorithm::elgamal) {
         ElgamalKey const key{bigNumberOf(public_.numbers[0]), bigNumberOf(public_.numbers[1]),
                              bigNumberOf(public_.numbers[2])};
         ElgamalBlock const encrypted = encryptForElgamal(key, block.span());
-        packet.push_back(PgpKeyAlgorithm::elgamal);
-        appendNumber(packet, encrypted.a.get());
-        appendNumber(packet, encrypted.b.get());
+        body.push_back(PgpKeyAlgorithm::elgamal);
+        appendNumber(body, encrypted.a.get());
+        appendNumber(body, encrypted.b.get());
     } else {
         throw ZuException(ZuStatus::keyNotWrapped);
     }
     // Old format with two bytes for the length, also where one would do.
-    std::size_t const length = packet.size() - 3;
-    packet[0] = 0x80 | PgpTag::publicKeySessionKey << 2 | 1;
-    packet[1] = static_cast<unsigned char>(length >> 8);
-    packet[2] = static_cast<unsigned char>(length);
-    ZuBuffer out;
-    out.assign(packet.data(), static_cast<unsigned int>(packet.size()));
-    return out;
+    unsigned char const header[] = {0x80 | PgpTag::publicKeySessionKey << 2 | 1,
+                                    static_cast<unsigned char>(body.size() >> 8),
+                                    static_cast<unsigned char>(body.size())};
+    ZuBuffer packet;
+    packet.allocate(static_cast<unsigned int>(sizeof header + body.size()));
+    std::ranges::copy(body, std::ranges::copy(header, packet.bytes()).out);
+    return packet;
 }
 
 void PGPCert::Key::exportKeyPGP(ZuSession* session, SimpleSecureBuffer const& block, ZuBuffer& out) const

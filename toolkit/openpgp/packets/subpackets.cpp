@@ -18,6 +18,24 @@ std::span<unsigned char const> takeArea(std::span<unsigned char const>& data)
     return area;
 }
 
+unsigned long long bigEndian(std::span<unsigned char const> bytes)
+{
+    unsigned long long value = 0;
+    for (unsigned char const byte : bytes)
+        value = value << 8 | byte;
+    return value;
+}
+
+// That of the first such subpacket, 0 without one.
+unsigned long long numberIn(std::span<unsigned char const> area, unsigned char type, std::size_t size)
+{
+    for (Subpacket subpacket; takeSubpacket(area, subpacket);) {
+        if (subpacket.type == type && subpacket.data.size() >= size)
+            return bigEndian(subpacket.data.first(size));
+    }
+    return 0;
+}
+
 } // namespace
 
 SignatureAreas signatureAreas(std::span<unsigned char const> signature)
@@ -40,4 +58,21 @@ bool takeSubpacket(std::span<unsigned char const>& area, Subpacket& subpacket)
     subpacket = {static_cast<unsigned char>(*type & ~PgpSubpacket::critical), {type + 1, length - 1}};
     area = area.subspan(type - area.data() + length);
     return true;
+}
+
+std::optional<SignatureFields> readSignatureFields(std::span<unsigned char const> signature)
+{
+    // Version 3 has fields for all; the second byte is the length of those that are hashed.
+    constexpr std::size_t oldSize = 17;
+    if (signature.size() >= oldSize && signature[0] == 3 && signature[1] == 5)
+        return SignatureFields{3, signature[2], signature[16],
+                               static_cast<unsigned int>(bigEndian(signature.subspan(3, 4))),
+                               bigEndian(signature.subspan(7, 8))};
+    if (signature.size() < firstAreaSize || signature[0] != 4)
+        return std::nullopt;
+    auto const [hashed, unhashed] = signatureAreas(signature);
+    unsigned long long const issuer = numberIn(hashed, PgpSubpacket::issuer, 8);
+    return SignatureFields{4, signature[1], signature[3],
+                           static_cast<unsigned int>(numberIn(hashed, PgpSubpacket::creationTime, 4)),
+                           issuer ? issuer : numberIn(unhashed, PgpSubpacket::issuer, 8)};
 }

@@ -1,8 +1,31 @@
-// The parts of a signature packet of version 4. Only what lies in the hashed area is covered by the signature itself.
+// The parts of a signature packet. In version 4 most of them are subpackets, of which the signature itself covers only
+// those in the hashed area.
 
 #pragma once
 
+#include <optional>
 #include <span>
+
+// RFC 4880, 5.2.1: what a signature on a key says.
+namespace PgpSignatureType {
+
+inline constexpr unsigned char certification = 0x10;
+inline constexpr unsigned char personaCertification = 0x11;
+inline constexpr unsigned char positiveCertification = 0x13;
+inline constexpr unsigned char subkeyBinding = 0x18;
+inline constexpr unsigned char primaryKeyBinding = 0x19;
+inline constexpr unsigned char directKey = 0x1F;
+inline constexpr unsigned char keyRevocation = 0x20;
+inline constexpr unsigned char subkeyRevocation = 0x28;
+inline constexpr unsigned char certificationRevocation = 0x30;
+inline constexpr unsigned char timestamp = 0x40;
+
+constexpr bool isCertification(unsigned char type)
+{
+    return type == certification || type == personaCertification || type == positiveCertification;
+}
+
+} // namespace PgpSignatureType
 
 namespace PgpSubpacket {
 
@@ -32,3 +55,16 @@ struct Subpacket {
 
 // Takes a subpacket off the front of an area; false at its end, or where it is damaged.
 bool takeSubpacket(std::span<unsigned char const>& area, Subpacket& subpacket);
+
+struct SignatureFields {
+    unsigned char version = 0;
+    unsigned char type = 0;
+    // OpenPGP's number.
+    unsigned char hash = 0;
+    // 0 where the signature doesn't say it.
+    unsigned int created = 0;
+    unsigned long long issuer = 0;
+};
+
+// Empty for unknown versions, and for what ends before.
+std::optional<SignatureFields> readSignatureFields(std::span<unsigned char const> signature);

@@ -128,9 +128,9 @@ private:
     void reportSignStatus(ZuArchiveContext* context, ZuCertificate* signer, bool valid);
     void reportMissingSignatures(ZuArchiveContext* context);
 
-    // key_packets.cpp. Takes one key with all that belongs to it; true when tag is the beginning of another one.
-    bool parseKeyRing(ZuArchiveContext* context, ZuStream* stream, unsigned char& tag, unsigned int& length,
-                      PGPKeyRing& ring);
+    // key_packets.cpp. Takes one key with all that belongs to it, and leaves the packet behind; true when that is the
+    // beginning of another one.
+    bool parseKeyRing(ZuArchiveContext* context, ZuStream* stream, PacketStart& packet, PGPKeyRing& ring);
 
     // key_certificates.cpp. Whether the key itself made the signature at index of its packets.
     bool parseKeyRingSingature(std::vector<ZuPtr<PGPCert::Packet>> const& packets, unsigned int index, bool& revoked,

@@ -71,10 +71,12 @@ ZuPtr<ZuStream> PGPExtractArchive::walkPackets(Walk& walk)
 
 PGPExtractArchive::PacketStart PGPExtractArchive::nextPacket(Walk& walk)
 {
-    if (firstPacket_.tag != PgpTag::none)
-        return std::exchange(firstPacket_, {});
-    PacketStart packet;
-    packet.tag = zuGetPGPPacketType(walk.current, walk.armorAllowed, packet.length, packet.definite);
+    PacketStart packet = std::exchange(firstPacket_, {});
+    if (packet.tag == PgpTag::none)
+        packet.tag = zuGetPGPPacketType(walk.current, walk.armorAllowed, packet.length, packet.definite);
+    // Keys lie together, and the packet behind them is known once they were read.
+    while (PgpTag::isPrimaryKey(packet.tag))
+        parseKeyRing(walk.context, walk.current, packet, keyRing_);
     return packet;
 }
 

@@ -1,0 +1,335 @@
+#include "crypto/stores/memory_store.h"
+
+#include <Brimcore/crypto/certificate_functions.h>
+#include <Brimcore/openpgp/key_ring.h>
+
+#include "helpers/command.h"
+#include "helpers/wide_path.h"
+#include "openpgp/key_fixture.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <map>
+#include <set>
+#include <sstream>
+
+namespace {
+
+std::string narrow(ZuString const& text)
+{
+    ZuBuffer buffer;
+    return text.empty() ? "" : text.convertToAnsi(buffer);
+}
+
+// What it is good for, and what is wrong with it.
+std::string useOf(BaseCert& key)
+{
+    unsigned int const faults = key.check(0, nullptr);
+    std::string text;
+    text += key.isSigningKey() ? " signs" : "";
+    text += key.isEncryptionKey() ? " encrypts" : "";
+    if (faults & PgpTrustFlag::revoked)
+        text += " revoked";
+    else if (faults & ZuCertificateFault::outsideValidity)
+        text += " expired";
+    text += faults & PgpTrustFlag::badSignature ? " bad" : "";
+    text += faults & PgpTrustFlag::unbound ? " unbound" : "";
+    return text;
+}
+
+std::string ownerOf(BaseCert& key)
+{
+    ZuString owner;
+    key.getText(owner, ZuCertificateInfo::subject);
+    return narrow(owner);
+}
+
+// Key id, algorithm and dates, use, and the owner.
+std::string describe(BaseCert& key)
+{
+    ZuDate created, end;
+    ZuString id, algorithm;
+    key.getText(id, ZuCertificateInfo::keyId);
+    key.getText(algorithm, ZuCertificateInfo::keyAlgorithm);
+    key.getDate(created, ZuCertificateInfo::validFrom);
+    key.getDate(end, ZuCertificateInfo::validUntil);
+    std::string const lastDay = end.getStdTime64() == 0x7FFFFFFF ? "" : std::to_string(end.getStdTime64());
+    return narrow(id) + ' ' + narrow(algorithm) + ' ' + std::to_string(created.getStdTime64()) + '-' + lastDay +
+           useOf(key) + ' ' + ownerOf(key);
+}
+
+std::vector<std::string> fieldsOf(std::string const& line)
+{
+    std::vector<std::string> fields;
+    std::istringstream stream(line);
+    for (std::string field; std::getline(stream, field, ':');)
+        fields.push_back(field);
+    fields.resize(20);
+    return fields;
+}
+
+// What gpg lists of a file of keys, less elliptic curves and user ids that were withdrawn from a key in use.
+std::multiset<std::string> listedByGpg(std::filesystem::path const& file)
+{
+    TemporaryFolder const home;
+    std::istringstream listing(runCommand("gpg --homedir " + home.path().native() +
+                                          " --batch --quiet --with-colons --fixed-list-mode --show-keys " +
+                                          file.native())
+                                   .output);
+    std::map<std::string, std::string> const algorithms = {{"1", "RSA"}, {"16", "Elgamal"}, {"17", "DSA"}};
+    std::map<std::string, std::string> const faults = {{"r", " revoked"}, {"e", " expired"}};
+    std::vector<std::string> keys, owners;
+    std::multiset<std::string> all;
+    std::string primaryValidity;
+    auto const finishKey = [&] {
+        for (std::string const& key : keys)
+            for (std::string const& owner : owners)
+                all.insert(key + ' ' + owner);
+        keys.clear();
+        owners.clear();
+    };
+    for (std::string line; std::getline(listing, line);) {
+        auto const fields = fieldsOf(line);
+        std::string const &kind = fields[0], &validity = fields[1], &usage = fields[11];
+        if (kind == "pub" || kind == "sec") {
+            finishKey();
+            primaryValidity = validity;
+        }
+        if (kind == "uid" && (validity != "r" || primaryValidity == "r"))
+            owners.push_back(fields[9]);
+        if (!algorithms.contains(fields[3]))
+            continue;
+        std::string key = fields[4] + ' ' + algorithms.at(fields[3]) + ' ' + fields[5] + '-' + fields[6];
+        key += usage.find_first_of("sa") != usage.npos ? " signs" : "";
+        key += usage.find('e') != usage.npos ? " encrypts" : "";
+        keys.push_back(key + (faults.contains(validity) ? faults.at(validity) : ""));
+    }
+    finishKey();
+    return all;
+}
+
+// The packets of secret_keys.gpg: two keys, each with a subkey.
+enum Packet { rsaKey, rsaUserId, rsaCertification, rsaSubkey, rsaBinding, dsaKey, dsaUserId };
+
+class KeyRings : public testing::Test {
+protected:
+    KeyRings()
+    {
+        user->answers = {"secret", "secret"};
+        session->setKeyPasswordListener(user);
+    }
+
+    std::vector<ZuPtr<BaseCert>> load(std::string data)
+    {
+        std::vector<ZuPtr<BaseCert>> keys;
+        unsigned int const count = zuLoadKeyRing(keys, session, streamOver(data), 0);
+        EXPECT_EQ(count, keys.size());
+        return keys;
+    }
+
+    // The first key of the file with changed packets: how each of its certificates can be used, and whose it is.
+    std::vector<std::string> judged(RawPackets const& changed)
+    {
+        std::vector<std::string> found;
+        for (BaseCert* const key : load(joined(changed)))
+            found.push_back(ownerOf(*key).substr(0, 6) + useOf(*key));
+        return found;
+    }
+
+    RawPacket sign(PGPCert& signer, int type, RawPackets const& covered, std::string const& more = "",
+                   unsigned int date = 0x60000000)
+    {
+        return signatureOn(session, signer, type, covered, more, date);
+    }
+
+    ZuPtr<ZuSession> const session = zuCreateSession(L"");
+    ZuPtr<KeyPassphrases> const user = makeObject<KeyPassphrases>();
+    std::vector<ZuPtr<PGPCert>> const signers = keysOf(session, openPgpFile("secret_keys.gpg"));
+    PGPCert& owner = *signers[0];
+    PGPCert& stranger = *signers[2];
+    RawPackets const both = packetsOf(openPgpFile("secret_keys.gpg"));
+    RawPackets const key{both.begin(), both.begin() + dsaKey};
+};
+
+TEST_F(KeyRings, ShowWhatGpgLists)
+{
+    for (char const* const name : {"public_keys.gpg", "secret_keys.gpg"}) {
+        std::multiset<std::string> described;
+        for (BaseCert* const found : load(openPgpFile(name)))
+            described.insert(describe(*found));
+        EXPECT_FALSE(described.empty());
+        EXPECT_EQ(described, listedByGpg(std::filesystem::path(TEST_DATA_FOLDER) / "openpgp" / name)) << name;
+    }
+}
+
+using Judged = std::vector<std::string>;
+
+TEST_F(KeyRings, BelieveOnlyTheKeyItself)
+{
+    Judged const untouched = {"Rivest signs", "Rivest encrypts"};
+    ASSERT_EQ(judged(key), untouched);
+
+    // Revocations, certifications and bindings by somebody else change nothing.
+    RawPackets changed = key;
+    changed.insert(changed.begin() + rsaUserId, sign(stranger, 0x20, {key[rsaKey]}));
+    changed.insert(changed.begin() + rsaUserId + 2, sign(stranger, 0x13, {key[rsaKey], key[rsaUserId]}));
+    EXPECT_EQ(judged(changed), untouched);
+    RawPacket const otherName = {PgpTag::userId, "Mallory"};
+    changed = key;
+    changed.insert(changed.begin() + rsaUserId, {otherName, sign(stranger, 0x13, {key[rsaKey], otherName})});
+    EXPECT_EQ(judged(changed), untouched);
+    changed = key;
+    changed[rsaBinding] = sign(stranger, 0x18, {key[rsaKey], key[rsaSubkey]});
+    EXPECT_EQ(judged(changed), (Judged{"Rivest signs", "Rivest encrypts unbound"}));
+
+    // Its own signature for another subkey.
+    changed = key;
+    changed[rsaSubkey] = {PgpTag::secretSubkey, both[dsaKey].body};
+    EXPECT_EQ(judged(changed), (Judged{"Rivest signs", "Rivest bad unbound"}));
+}
+
+TEST_F(KeyRings, SeeARevocationWhereverItStands)
+{
+    Judged const revoked = {"Rivest signs revoked", "Rivest encrypts revoked"};
+    for (unsigned int const place : {+rsaUserId, +rsaCertification, +rsaBinding, +dsaKey}) {
+        RawPackets changed = key;
+        changed.insert(changed.begin() + place, sign(owner, 0x20, {key[rsaKey]}));
+        EXPECT_EQ(judged(changed), revoked) << place;
+    }
+    RawPackets changed = key;
+    changed.push_back(sign(owner, 0x28, {key[rsaKey], key[rsaSubkey]}));
+    EXPECT_EQ(judged(changed), (Judged{"Rivest signs", "Rivest encrypts revoked"}));
+}
+
+TEST_F(KeyRings, LetTheNewestSignatureDecide)
+{
+    RawPacket const name = {PgpTag::userId, "Second"};
+    RawPackets const covered = {key[rsaKey], name};
+    RawPacket const certified = sign(owner, 0x13, covered, "", 0x60000001);
+    RawPacket const withdrawn = sign(owner, 0x30, covered, "", 0x60000002);
+    RawPacket const again = sign(owner, 0x13, covered, "", 0x60000003);
+    Judged const without = {"Rivest signs", "Rivest encrypts"};
+    Judged const with = {"Rivest signs", "Rivest encrypts", "Second signs", "Second encrypts"};
+    auto const judge = [&](RawPackets const& more) {
+        RawPackets changed = key;
+        changed.insert(changed.begin() + rsaSubkey, more.begin(), more.end());
+        return judged(changed);
+    };
+    EXPECT_EQ(judge({name, certified}), with);
+    EXPECT_EQ(judge({name, withdrawn, certified}), without);
+    EXPECT_EQ(judge({name, again, withdrawn, certified}), with);
+}
+
+// Whoever binds another's signing key to his own would pass for the author of what it signed.
+TEST_F(KeyRings, AdoptNoSigningKeyThatDoesntAgree)
+{
+    RawPacket const subkey = {PgpTag::secretSubkey, both[dsaKey].body};
+    RawPackets const covered = {key[rsaKey], subkey};
+    std::string const maySign = "\x02\x1B\x02";
+    RawPackets changed = key;
+    changed.insert(changed.end(), {subkey, sign(owner, 0x18, covered, maySign)});
+    EXPECT_EQ(judged(changed).back(), "Rivest");
+
+    std::string const agreed = sign(stranger, 0x19, covered).body;
+    changed.back() = sign(owner, 0x18, covered, maySign + static_cast<char>(agreed.size() + 1) + "\x20" + agreed);
+    EXPECT_EQ(judged(changed).back(), "Rivest signs");
+}
+
+TEST_F(KeyRings, LoseOnlyTheKeyThatTheyCantUse)
+{
+    Judged const others = {"Elgama signs", "Elgama encrypts"};
+    RawPackets changed = both;
+    changed[rsaKey].body[5] = 22;
+    EXPECT_EQ(judged(changed), others) << "unknown algorithm";
+    changed = both;
+    changed[rsaUserId].body.clear();
+    EXPECT_EQ(judged(changed), others) << "no name";
+    // Photos are no names, and a certificate without one would end every search.
+    changed = both;
+    changed.insert(changed.begin() + rsaUserId, {PgpTag::userAttribute, "photo"});
+    EXPECT_EQ(judged(changed).size(), 4u);
+    // Each subkey with each name would take more memory than there is.
+    changed = both;
+    changed.insert(changed.begin() + rsaSubkey, 1000, {PgpTag::userId, "name"});
+    EXPECT_EQ(judged(changed), others) << "too many certificates";
+
+    std::string cut = openPgpFile("secret_keys.gpg");
+    cut.pop_back();
+    EXPECT_EQ(statusOf([&] { load(cut); }), ZuStatus::invalidArgument);
+}
+
+TEST_F(KeyRings, AreSavedInStores)
+{
+    auto keys = load(openPgpFile("public_keys.gpg"));
+    ZuPtr<CertStoreCollection> const store = CertStoreCollection::create(session, ZuStoreType::memory);
+    std::multiset<std::string> usable;
+    for (BaseCert* const found : keys) {
+        store->add(found, 0, nullptr);
+        if (!(found->check(0, nullptr) & (PgpTrustFlag::revoked | PgpTrustFlag::unbound)))
+            usable.insert(ownerOf(*found));
+    }
+    ZuBuffer saved;
+    saved.allocate(store->sizeMax(0));
+    ASSERT_EQ(store->save(saved, saved.size(), 0), saved.size());
+
+    ZuPtr<CertStoreCollection> const back = CertStoreCollection::create(session, ZuStoreType::memory);
+    back->load(saved, saved.size(), 0);
+    std::multiset<std::string> loaded;
+    for (auto const members = back->getIterator(0); ZuPtr<ZuCertificate> const found = members->next();)
+        loaded.insert(ownerOf(*interfaceOf<BaseCert>(+found)));
+    EXPECT_EQ(loaded, usable);
+
+    std::vector<ZuPtr<BaseCert>> none;
+    EXPECT_EQ(statusOf([&] { zuSavePayload(none, saved); }), ZuStatus::invalidArgument);
+    unsigned int const size = zuSavePayload(keys, saved);
+    EXPECT_EQ(zuLoadKeyRing(none, session, saved.bytes(), size, 0), usable.size());
+}
+
+// What belongs to the user lies in folders of the test.
+class KeyRingStores : public KeyRings {
+protected:
+    KeyRingStores() { setenv("XDG_DATA_HOME", folder.path().c_str(), 1); }
+
+    TemporaryFolder const folder;
+};
+
+TEST_F(KeyRingStores, FindKeysForAllThreads)
+{
+    writeFile(folder / "secret.gpg", openPgpFile("secret_keys.gpg"));
+    writeFile(folder / "public.gpg", openPgpFile("public_keys.gpg"));
+    session->setPath(WidePath(folder / "secret.gpg"), ZuSession::secretKeyRing);
+    setenv("ZU_OPENPGP_PUBLIC_RING", (folder / "public.gpg").c_str(), 1);
+
+    constexpr unsigned int ownKeys = 0xF0001, addressBook = 0xF0002;
+    constexpr int threads = 4;
+    std::vector<std::future<bool>> found;
+    for (int i = 0; i < threads; ++i) {
+        found.push_back(std::async(std::launch::async, [&] {
+            using namespace ZuSubjectSearch;
+            auto const own = zuCreateCertificateStore(session, ownKeys, nullptr);
+            auto const others = zuCreateCertificateStore(session, addressBook, nullptr);
+            ZuPtr<ZuCertificate> const mine = own->findBySubject(L"RSA@example.org", email | toEncrypt);
+            ZuPtr<ZuCertificate> const friendly = others->findBySubject(L"classic@example.org", email | toSign);
+            ZuBuffer hash;
+            return mine && mine->hasPrivateKey() && mine->isEncryptionKey() && friendly && friendly->isSigningKey() &&
+                   friendly->getBlob(hash, ZuCertificateInfo::publicKeySha1);
+        }));
+    }
+    for (std::future<bool>& answer : found)
+        EXPECT_TRUE(answer.get());
+    unsetenv("ZU_OPENPGP_PUBLIC_RING");
+}
+
+// To decrypt it the reader would ask for the very store that is being opened.
+TEST_F(KeyRingStores, DontWaitForThemselvesWhenTheFileIsAMessage)
+{
+    constexpr unsigned int keyRingOnly = 0x80001;
+    writeFile(folder / "message.gpg", openPgpFile("message_for_rsa.gpg"));
+    session->setPath(WidePath(folder / "message.gpg"), ZuSession::secretKeyRing);
+    EXPECT_NE(statusOf([&] { zuCreateCertificateStore(session, keyRingOnly, nullptr); }), 0u);
+    session->setPath(L"/missing", ZuSession::secretKeyRing);
+    EXPECT_FALSE(zuCreateCertificateStore(session, keyRingOnly, nullptr));
+}
+
+} // namespace

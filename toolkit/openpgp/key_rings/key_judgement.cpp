@@ -1,0 +1,199 @@
+#include "openpgp/key_rings/key_judgement.h"
+
+#include "openpgp/packets/packet_header.h"
+#include "openpgp/packets/subpackets.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace {
+
+using namespace PgpTrustFlag;
+
+// Each subkey gets a certificate for each user id. No real key has so many, but a small file could ask for more than
+// the memory holds.
+constexpr std::size_t mostCertificates = 1000;
+
+// Whether the newest signature of this type decides on such a packet.
+bool decidesOn(unsigned int tag, unsigned char type)
+{
+    using namespace PgpSignatureType;
+    if (PgpTag::isPrimaryKey(tag))
+        return type == directKey;
+    if (PgpTag::isSubkey(tag))
+        return type == subkeyBinding;
+    return isCertification(type) || type == certificationRevocation;
+}
+
+bool isRevocation(unsigned char type)
+{
+    return type == PgpSignatureType::keyRevocation || type == PgpSignatureType::subkeyRevocation;
+}
+
+void rethrowLackOfMemory(ZuException const& exception)
+{
+    if (exception.getStatus() == ZuStatus::outOfMemory)
+        throw exception;
+}
+
+} // namespace
+
+std::vector<ZuPtr<PGPCert>> KeyJudgement::getCertificates()
+{
+    Packets const& packets = primary_->getPackets();
+    for (unsigned int i = 0; i < packets.size(); ++i) {
+        PGPCert::Packet* const packet = packets[i];
+        if (packet->getTag() == PgpTag::signature)
+            continue;
+        Findings const findings = judgeSignatures(i);
+        if (PgpTag::isSubkey(packet->getTag())) {
+            addSubkey(packet, findings);
+        } else if (PgpTag::isUserId(packet->getTag())) {
+            addUserId(packet, findings);
+        } else {
+            if (findings.hasBad && !findings.hasGood)
+                primary_->setTrustFlags(badSignature, 0);
+            if (findings.latest)
+                decisions_.push_back(findings);
+        }
+    }
+    applyToPrimary();
+    for (PGPCert* const subkey : subkeys_) {
+        subkey->setTrustFlags(isRevoked_ ? revoked : 0, 0);
+        subkey->endWith(*primary_);
+    }
+    return copyForUserIds();
+}
+
+KeyJudgement::Findings KeyJudgement::judgeSignatures(unsigned int packet)
+{
+    struct Candidate {
+        unsigned int index;
+        SignatureFields fields;
+    };
+    Packets const& packets = primary_->getPackets();
+    unsigned int const tag = packets[packet]->getTag();
+    Findings findings;
+    std::vector<Candidate> candidates;
+    for (unsigned int i = packet + 1; i < packets.size() && packets[i]->getTag() == PgpTag::signature; ++i) {
+        findings.hasSignatures = true;
+        auto const fields = readSignatureFields(packets[i]->getBody());
+        if (fields && fields->issuer == primary_->getKeyId() &&
+            (decidesOn(tag, fields->type) || isRevocation(fields->type)))
+            candidates.push_back({i, *fields});
+    }
+    // The newest first: what it replaces needn't be verified, and that is what takes the time.
+    std::ranges::sort(candidates, std::greater(),
+                      [](Candidate const& candidate) { return std::pair(candidate.fields.created, candidate.index); });
+    for (auto const& [index, fields] : candidates) {
+        bool& isRevoked = fields.type == PgpSignatureType::keyRevocation ? isRevoked_ : findings.isRevoked;
+        if (isRevocation(fields.type) ? isRevoked : findings.latest != nullptr)
+            continue;
+        if (!isGood(packets, index, primary_)) {
+            findings.hasBad = true;
+            continue;
+        }
+        findings.hasGood = true;
+        if (isRevocation(fields.type)) {
+            isRevoked = true;
+        } else {
+            findings.latest = packets[index];
+            findings.latestDate = fields.created;
+        }
+    }
+    return findings;
+}
+
+bool KeyJudgement::isGood(Packets const& packets, unsigned int index, PGPCert* certificate) const
+{
+    try {
+        return verify_(packets, index, certificate);
+    } catch (ZuException const& e) {
+        rethrowLackOfMemory(e);
+        return false;
+    }
+}
+
+void KeyJudgement::addSubkey(PGPCert::Packet* packet, Findings const& findings)
+{
+    ZuPtr<PGPCert> const subkey = PGPCert::create();
+    try {
+        subkey->addPacket(session_, packet, true);
+    } catch (ZuException const& e) {
+        // Of an algorithm that isn't supported, such as elliptic curves: the others stay usable.
+        return rethrowLackOfMemory(e);
+    }
+    subkey->setTrustFlags((findings.latest ? 0 : unbound) | (findings.isRevoked ? revoked : 0) |
+                              (findings.hasBad && !findings.hasGood ? badSignature : 0),
+                          0);
+    if (findings.latest)
+        subkey->addPacket(session_, findings.latest, true);
+    // Otherwise somebody could bind another's signing key to his own, and pass for the author of what it signed.
+    if (subkey->isSigningKey() && !(findings.latest && hasSignedBack(subkey, packet, *findings.latest)))
+        subkey->forbidSigning();
+    subkeys_.push_back(subkey);
+}
+
+bool KeyJudgement::hasSignedBack(PGPCert* subkey, PGPCert::Packet* packet, PGPCert::Packet const& binding) const
+{
+    auto const areas = signatureAreas(binding.getBody());
+    for (auto area : {areas.hashed, areas.unhashed}) {
+        for (Subpacket subpacket; takeSubpacket(area, subpacket);) {
+            if (subpacket.type != PgpSubpacket::embeddedSignature || subpacket.data.empty())
+                continue;
+            ZuBuffer body;
+            body.assign(subpacket.data.data(), static_cast<unsigned int>(subpacket.data.size()));
+            auto const fields = readSignatureFields(subpacket.data);
+            Packets const packets = {primary_->getPackets().front(), packet,
+                                     PGPCert::Packet::create(PgpTag::signature, body, false)};
+            if (fields && fields->type == PgpSignatureType::primaryKeyBinding && isGood(packets, 2, subkey))
+                return true;
+        }
+    }
+    return false;
+}
+
+void KeyJudgement::addUserId(PGPCert::Packet* packet, Findings const& findings)
+{
+    // Saved certificates have no signatures.
+    bool const isOwn =
+        !findings.hasSignatures || (findings.latest && readSignatureFields(findings.latest->getBody())->type !=
+                                                           PgpSignatureType::certificationRevocation);
+    if (!isOwn)
+        return;
+    if (findings.latest)
+        decisions_.push_back(findings);
+    // A certificate needs a name: without one, every search that meets it would fail.
+    if (packet->getTag() == PgpTag::userId)
+        userIds_.emplace_back(packet);
+}
+
+void KeyJudgement::applyToPrimary()
+{
+    std::ranges::stable_sort(decisions_, {}, &Findings::latestDate);
+    for (Findings const& decision : decisions_)
+        primary_->addPacket(session_, decision.latest, true);
+    primary_->setTrustFlags(isRevoked_ ? revoked : 0, 0);
+}
+
+std::vector<ZuPtr<PGPCert>> KeyJudgement::copyForUserIds() const
+{
+    std::vector<ZuPtr<PGPCert>> certificates;
+    if (userIds_.empty())
+        return certificates;
+    std::vector<ZuPtr<PGPCert>> keys = {primary_};
+    keys.insert(keys.end(), subkeys_.begin(), subkeys_.end());
+    if (keys.size() * userIds_.size() > mostCertificates)
+        throw ZuException(ZuStatus::invalidArgument);
+    certificates = keys;
+    for (PGPCert* const key : keys) {
+        unsigned int const marks = key->getTrustFlags() & (revoked | badSignature | unbound);
+        for (std::size_t i = 1; i < userIds_.size(); ++i) {
+            certificates.push_back(key->clone(session_, PGPCert::keyPackets | PGPCert::signatures));
+            certificates.back()->setTrustFlags(marks, 0);
+            certificates.back()->addPacket(session_, userIds_[i], true);
+        }
+        key->addPacket(session_, userIds_.front(), true);
+    }
+    return certificates;
+}
