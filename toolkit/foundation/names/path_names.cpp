@@ -138,7 +138,8 @@ wchar_t const* zuFileNameFindName(wchar_t const* path, unsigned int length)
         throw ZuException(ZuStatus::invalidArgument);
     if (text == L"/")
         return path + 1;
-    return path + text.substr(0, text.size() - 1).rfind(L'/') + 1;
+    // The sum first: without a slash it is 0, while the place alone lies beyond all pointers.
+    return path + (text.substr(0, text.size() - 1).rfind(L'/') + 1);
 }
 
 void zuFileNameGetNameWithoutExtension(ZuString& out, wchar_t const* name, unsigned int length, bool bareName)
