@@ -35,6 +35,8 @@ TEST(SessionStores, OpenTheUsersCertificates)
 {
     TemporaryFolder const folder;
     setenv("XDG_DATA_HOME", folder.path().c_str(), 1);
+    // Key rings lie there.
+    setenv("HOME", folder.path().c_str(), 1);
     ZuPtr<ZuSession> const session = zuCreateSession(nullptr);
     session->setKeyPasswordListener(makeObject<Secret>());
     TestCertificate const me = makeCertificate({.subject = {{NID_commonName, "me"}}});

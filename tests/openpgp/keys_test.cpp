@@ -89,6 +89,21 @@ TEST_F(PgpKeys, AskForNothingWhereTheSecretPartWasLeftOut)
     EXPECT_TRUE(user->asked.empty());
 }
 
+// The numbers of old keys are encrypted one by one, with a key that is the passphrase's MD5.
+TEST_F(PgpKeys, UnlockWhatOldProgramsProtected)
+{
+    ZuPtr<PGPCert> const old = keysOf(session, openPgpFile("version_3_key.gpg")).front();
+    ZuString id;
+    old->getText(id, ZuCertificateInfo::keyId);
+    EXPECT_EQ(id.view().substr(8), L"660C58B7");
+    user->answers = {"Secret", "secret"};
+    ZuBuffer signature;
+    auto const sign = [&] { return old->signHash(session, digestOfText(), signature, 0); };
+    EXPECT_EQ(statusOf(sign), ZuStatus::cipherFailed);
+    EXPECT_TRUE(sign());
+    EXPECT_TRUE(old->verifyHash(session, digestOfText(), signature.bytes(), signature.size(), 0));
+}
+
 TEST_F(PgpKeys, SignWithNumbersOfAnyLength)
 {
     user->answers = {"secret", "secret"};
