@@ -40,6 +40,11 @@ enum ZU_PROGRESS : unsigned int {
     ZU_PROGRESS_LINK_MISSING = 39,
     ZU_PROGRESS_SEARCH = 40,
     ZU_PROGRESS_TOTAL_SIZE = 42,
+    ZU_PROGRESS_REQUEST_TIMESTAMP = 44,
+    ZU_PROGRESS_EVIDENCE_RECORD = 45,
+    ZU_PROGRESS_TIMESTAMP = 46,
+    ZU_PROGRESS_TIMESTAMP_STATUS = 47,
+    ZU_PROGRESS_AUTHORITY_STATUS = 48,
     ZU_PROGRESS_AUTHENTICATION = 50, // a result: strongly encrypted data against their authentication code
     ZU_PROGRESS_TEST_ONLY = 0x10000, // added to a kind
 };

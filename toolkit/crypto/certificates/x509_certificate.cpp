@@ -49,25 +49,12 @@ KeyKind kindOfKey(X509* certificate)
 }
 
 template <class T>
-void encode(ZuBuffer& blob, T const* object, int (*encoder)(T const*, unsigned char**))
+ZuBuffer encodeExisting(T const* part, int (*encoder)(T const*, unsigned char**))
 {
-    int const size = encoder(object, nullptr);
-    if (size <= 0)
+    ZuBuffer der = encodeDer(part, encoder);
+    if (der.size() == 0)
         throw ZuException(ZuStatus::emptyObject);
-    auto* out = static_cast<unsigned char*>(blob.allocate(size));
-    encoder(object, &out);
-}
-
-// Big-endian as a positive number, so that no value looks negative.
-ZuBuffer serialNumberOf(X509* certificate)
-{
-    ASN1_INTEGER const* const serial = X509_get0_serialNumber(certificate);
-    std::span<unsigned char const> const digits(ASN1_STRING_get0_data(serial), ASN1_STRING_length(serial));
-    bool const needsZero = !digits.empty() && digits[0] & 0x80;
-    ZuBuffer number;
-    number.allocate(digits.size() + needsZero, true);
-    std::ranges::copy(digits, number.bytes() + needsZero);
-    return number;
+    return der;
 }
 
 void assignNumber(ZuBuffer& blob, unsigned int value, unsigned int size)
@@ -125,13 +112,13 @@ bool BaseCertOpenSSL::getBlob(ZuBuffer& blob, unsigned int flags)
     bool reverse = flags & reversed;
     switch (kind) {
     case subject:
-        encode<X509_NAME>(blob, X509_get_subject_name(certificate), i2d_X509_NAME);
+        blob = encodeExisting<X509_NAME>(X509_get_subject_name(certificate), i2d_X509_NAME);
         break;
     case issuer:
-        encode<X509_NAME>(blob, X509_get_issuer_name(certificate), i2d_X509_NAME);
+        blob = encodeExisting<X509_NAME>(X509_get_issuer_name(certificate), i2d_X509_NAME);
         break;
     case serialNumber:
-        blob = serialNumberOf(certificate);
+        blob = positiveNumber(X509_get0_serialNumber(certificate));
         reverse = !reverse;
         break;
     case sha1:
@@ -324,7 +311,7 @@ void BaseCertOpenSSL::calculateHash(ZuBuffer& value, unsigned int kind)
         unsigned int const size = sizeMax(0);
         save(data.allocate(size), size, 0);
     } else {
-        encode<X509_PUBKEY>(data, X509_get_X509_PUBKEY(getX509()), i2d_X509_PUBKEY);
+        data = encodeExisting<X509_PUBKEY>(X509_get_X509_PUBKEY(getX509()), i2d_X509_PUBKEY);
     }
     ZuPtr<ZuHash> const hash = createHash(kind == md5 || kind == publicKeyMd5 ? ZU_HASH_MD5 : ZU_HASH_SHA1);
     hash->calculate(data, data.size());

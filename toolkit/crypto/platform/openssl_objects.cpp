@@ -2,6 +2,7 @@
 
 #include "crypto/provider/openssl_binding.h"
 
+#include <algorithm>
 #include <climits>
 
 BioPtr readerOf(std::span<unsigned char const> data)
@@ -24,11 +25,15 @@ X509Ptr decodeCertificate(std::span<unsigned char const> der)
 
 ZuBuffer encodeCertificate(X509* certificate)
 {
-    ZuBuffer der;
-    int const size = i2d_X509(certificate, nullptr);
-    if (size <= 0)
-        return der;
-    auto* out = static_cast<unsigned char*>(der.allocate(size));
-    i2d_X509(certificate, &out);
-    return der;
+    return encodeDer(certificate, i2d_X509);
+}
+
+ZuBuffer positiveNumber(ASN1_INTEGER const* number)
+{
+    std::span<unsigned char const> const digits(ASN1_STRING_get0_data(number), ASN1_STRING_length(number));
+    bool const needsZero = !digits.empty() && digits[0] & 0x80;
+    ZuBuffer bytes;
+    bytes.allocate(digits.size() + needsZero, true);
+    std::ranges::copy(digits, bytes.bytes() + needsZero);
+    return bytes;
 }

@@ -14,18 +14,24 @@ Pkcs7Ptr makePkcs7Message()
     return message;
 }
 
-Pkcs7Ptr readPkcs7Message(std::span<unsigned char const> data)
+Pkcs7Ptr decodePkcs7Message(std::span<unsigned char const> der)
 {
     ExpectedErrors const errors;
     // A failure frees the message.
     PKCS7* message = makePkcs7Message().release();
-    unsigned char const* der = data.data();
-    if (d2i_PKCS7(&message, &der, data.size()))
-        return Pkcs7Ptr(message);
+    unsigned char const* data = der.data();
+    return Pkcs7Ptr(d2i_PKCS7(&message, &data, der.size()));
+}
+
+Pkcs7Ptr readPkcs7Message(std::span<unsigned char const> data)
+{
+    if (Pkcs7Ptr message = decodePkcs7Message(data))
+        return message;
+    ExpectedErrors const errors;
     BioPtr const text = readerOf(data);
     // Without a callback OpenSSL would ask for a passphrase on the terminal.
     auto const noPassphrase = [](char*, int, int, void*) { return -1; };
-    message = makePkcs7Message().release();
+    PKCS7* message = makePkcs7Message().release();
     if (text && PEM_read_bio_PKCS7(text.get(), &message, noPassphrase, nullptr))
         return Pkcs7Ptr(message);
     PKCS7_free(message);

@@ -9,7 +9,8 @@
 using Pkcs7Ptr = OpenSslPtr<PKCS7, PKCS7_free>;
 
 Pkcs7Ptr makePkcs7Message();
-// DER or PEM; empty when it is neither.
+// Both are empty when the data are no such message; the second also takes PEM.
+Pkcs7Ptr decodePkcs7Message(std::span<unsigned char const> der);
 Pkcs7Ptr readPkcs7Message(std::span<unsigned char const> data);
 // Borrowed, and null for a message that can't hold any.
 STACK_OF(X509) * certificatesOf(PKCS7* message);

@@ -1,51 +1,13 @@
-#include "crypto/certificates/signature_method_record.h"
+#include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
 
 #include <Brimcore/archive/items/archive_folder.h>
 #include <Brimcore/crypto/crypto_provider.h>
-#include <Brimcore/zip/extra_field.h>
 #include <Brimcore/zip/zip_extract_archive.h>
 
 namespace {
 
-constexpr int sizeWidth = 2;
 constexpr unsigned short foreignSignature = 0x0004;
-
-// The signature fields of an item, one after the other.
-class SignatureFields {
-public:
-    explicit SignatureFields(std::span<unsigned char const> extra) : next_(extra.data()), remaining_(extra.size()) {}
-
-    // Also finds fields that hold no readable record.
-    bool next()
-    {
-        unsigned short id = 0;
-        unsigned int size = 0;
-        while (unsigned char const* const data = zuParseExtraField(next_, id, size, remaining_, sizeWidth)) {
-            next_ = data + size;
-            remaining_ -= size;
-            if (id == ZipExtraField::signature) {
-                data_ = {data, size};
-                return true;
-            }
-        }
-        return false;
-    }
-
-    std::span<unsigned char const> getData() const { return data_; }
-
-    bool load(CAVMethod& record) const
-    try {
-        return record.load(data_.data(), data_.size(), 0) == data_.size();
-    } catch (ZuException const&) {
-        return false;
-    }
-
-private:
-    unsigned char const* next_;
-    unsigned int remaining_;
-    std::span<unsigned char const> data_;
-};
 
 bool isSigner(CAVMethod const& record, CertificateID const& id)
 {
@@ -59,11 +21,6 @@ CertificateID identify(ZuCertificate* certificate)
     CertificateID id;
     certificate->getCertificateID(id);
     return id;
-}
-
-ZuPtr<ZuCertificate> findSigner(ZuCertificateStore* store, CertificateID const& signer)
-{
-    return store->findByID(signer.getIssuer(), signer.getIssuerSize(), signer.getSerial(), signer.getSerialSize());
 }
 
 } // namespace
@@ -92,8 +49,6 @@ ZuPtr<ZuCertificate> ZipArchiveItem::getSignature(unsigned int index, unsigned s
 ZuPtr<ZuCertificate> ZipArchiveItem::getSignature(ZuCertificateStore* store, unsigned int index,
                                                   unsigned short* hashAlgorithm, unsigned short* status)
 {
-    constexpr unsigned short checkedUnchanged = 0x04, refusedInFips = 0x10;
-
     SignatureFields fields(extra());
     for (unsigned int i = 0; i <= index; ++i) {
         if (!fields.next())
@@ -107,12 +62,25 @@ ZuPtr<ZuCertificate> ZipArchiveItem::getSignature(ZuCertificateStore* store, uns
     if (status) {
         *status = fields.getData()[1];
         if (!(flags_ & ZipItemFlag::changed))
-            *status &= ~checkedUnchanged;
+            *status &= ~ZipSignatureCheck::itemChanged;
         bool const known = zuIsAlgorithmValid(record.hashAlgorithm, false);
         if (known && !zuIsAlgorithmValid(record.hashAlgorithm, zuIsFIPS()))
-            *status |= refusedInFips;
+            *status |= ZipSignatureCheck::refusedInFips;
     }
-    return store ? findSigner(store, record.signer) : ZuPtr<ZuCertificate>();
+    return findSigner(store, record.signer);
+}
+
+void ZipArchiveItem::setSignatureCheck(unsigned int index, unsigned short result)
+{
+    constexpr unsigned short kept = 0xE0 | ZipSignatureCheck::itemChanged;
+
+    SignatureFields fields(extra());
+    for (unsigned int i = 0; i <= index; ++i) {
+        if (!fields.next())
+            return;
+    }
+    unsigned char& status = extraData_.bytes()[fields.getData().data() + 1 - extraData_.bytes()];
+    status = (status & kept) | result;
 }
 
 unsigned int ZipArchiveItem::addSignature(ZuCertificate* certificate, unsigned short hashAlgorithm,

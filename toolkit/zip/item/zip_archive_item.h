@@ -182,6 +182,8 @@ public:
                                       unsigned short* status) override;
     ZuPtr<ZuCertificate> getSignature(ZuCertificateStore* store, unsigned int index, unsigned short* hashAlgorithm,
                                       unsigned short* status);
+    // How the check of a readable signature ended, in bits of ZipSignatureCheck. This never reaches a file.
+    void setSignatureCheck(unsigned int index, unsigned short result);
     bool isSignedBy(ZuCertificate* certificate, unsigned short hashAlgorithm) override;
     void removeSignature(unsigned int index) override;
     void clearSignatureList() override;

@@ -32,15 +32,12 @@ public:
     bool verify(unsigned int hashAlgorithm, ZuBuffer const& digest, ZuDate date);
 
 private:
-    void init(ZuCryptoProvider* provider, unsigned int hashAlgorithm, ZuBuffer const& digest, wchar_t const* url,
-              char const* policy, unsigned int, unsigned int seconds);
-    void update(ZuCryptoProvider* provider, unsigned int hashAlgorithm, wchar_t const* url, char const* policy,
-                unsigned int, unsigned int seconds);
     void decode(ZuBuffer const& der);
 
     ZuPtr<ZuSession> session_;
     unsigned int status_ = 0;
     unsigned int version_ = 0;
     std::vector<ZuPtr<ZipTimestamp>> timestamps_;
+    // Empty after a change.
     ZuBuffer encoding_;
 };

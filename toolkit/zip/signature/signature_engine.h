@@ -35,7 +35,7 @@ inline constexpr unsigned int hashForbidden = 0x080;
 inline constexpr unsigned int damaged = 0x100;
 inline constexpr unsigned int itemUnsigned = 0x200;
 inline constexpr unsigned int hasField0020 = 0x400;
-inline constexpr unsigned int hasTimestamps = 0x800;
+inline constexpr unsigned int hasInfoZipFields = 0x800;
 
 } // namespace ZipSignatureState
 
@@ -56,8 +56,8 @@ public:
     // Answers for the evidence record that the archive has.
     void* getInterface(unsigned int id) override;
 
-    // signature_engine_read.cpp. Both take the fields that concern signatures out of the extra data, and answer the
-    // state.
+    // signature_engine_read.cpp. Both take out of the extra data what concerns the archive's signature and
+    // certificates, and answer the state.
     unsigned int parseItem(ZipArchiveItem* item);
     unsigned int parseCentral(ZipCentralExtraData* extraData);
     // The stream stands behind the last central header, whose hash may be null; without a date certificates are judged
@@ -121,6 +121,16 @@ protected:
     ~ZipDS() override { clearSignatureCertCache(); }
 
 private:
+    bool loadStore(std::span<unsigned char const> field, ZuPtr<ZuCertificateStore>& store);
+    void loadSignatureMethod(std::span<unsigned char const> field, bool mustFill);
+    void noteFailure(ZuException const& failure);
+    void readRecords(ZuStream* stream);
+    unsigned int checkItemSignature(ArchiveContext* context, ZuArchiveRootFolder* root, ZipArchiveItem* item,
+                                    unsigned int index, std::span<unsigned char const> field, ZuHashStream* hashes,
+                                    ZuPtr<ZuCertificate>& signer);
+    void takeSigner(ZuArchiveOptions& options);
+    void signHash(ArchiveContext* context, ZuArchiveRootFolder* root, ZuHashStream* hashes);
+
     ZuPtr<ZuSession> session_;
     ZuPtr<ZuCertificateStore> signingStore_;
     ZuPtr<ZuCertificateStore> recipientStore_;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <Brimcore/archive/session.h>
+#include <Brimcore/crypto/certificate_store.h>
 #include <Brimcore/zip/timestamp.h>
 
 #include <openssl/x509v3.h>
@@ -16,52 +17,57 @@ public:
     // that doesn't verify is answered all the same: its status tells.
     static ZuPtr<ZipTimestamp> create(ZuSession* session, unsigned int hashAlgorithm, ZuBuffer const& digest,
                                       wchar_t const* url, char const* policy, unsigned int, unsigned int seconds);
-    // From a token that an archive holds.
+    // From a token that an archive holds. What is no token at all gives an empty time-stamp.
     static ZuPtr<ZipTimestamp> create(ZuSession* session, unsigned char const* der, unsigned int size);
 
     explicit ZipTimestamp(ZuSession* session) : session_(session) {}
 
     void* getInterface(unsigned int id) override;
     unsigned short getStatus() override { return status_; }
-    unsigned int getVersion() override { return version_; }
-    unsigned int getHashAlgID() override { return hashAlgorithm_; }
-    unsigned int getTSANameCount() override { return static_cast<unsigned int>(authorityNames_.size()); }
+    unsigned int getVersion() override { return token_.version; }
+    unsigned int getHashAlgID() override { return token_.hashAlgorithm; }
+    unsigned int getTSANameCount() override { return static_cast<unsigned int>(token_.authorityNames.size()); }
     bool getTSAName(unsigned int index, ZuString& name) override;
-    ZuBuffer const& getSerialNumber() override { return serialNumber_; }
-    ZuBuffer const& getNonce() override { return nonce_; }
-    ZuDate getTime() override { return time_; }
-    ZuPtr<ZuCertificate> getSigner() override { return signer_; }
-    char const* getPolicy() override { return policy_.c_str(); }
+    ZuBuffer const& getSerialNumber() override { return token_.serialNumber; }
+    ZuBuffer const& getNonce() override { return token_.nonce; }
+    ZuDate getTime() override { return token_.time; }
+    ZuPtr<ZuCertificate> getSigner() override { return token_.signer; }
+    char const* getPolicy() override { return token_.policy.c_str(); }
 
     // Whether the token is the authority's word on this digest, judged at date. Sets the status.
     bool verify(unsigned int hashAlgorithm, ZuBuffer const& digest, ZuDate date);
     // The token as it was received.
-    ZuBuffer const& getEncoding() const { return encoding_; }
+    ZuBuffer const& getEncoding() const { return token_.encoding; }
+
+    // timestamp_request.cpp. The nonce, unless the caller has one of 8 bytes or more, is drawn here.
+    static ZuBuffer createRequest(ZuCryptoProvider* provider, unsigned int hashAlgorithm, ZuBuffer const& digest,
+                                  char const* policy, ZuBuffer& nonce);
+    // Takes the token out of the authority's answer. A refusal, or one that doesn't fit the request, gives 1121; what
+    // is no answer at all leaves the time-stamp empty.
+    void takeResponse(ZuBuffer const& request, ZuBuffer const& response);
 
 private:
-    void init();
-    void init(ZuCryptoProvider* provider, unsigned int hashAlgorithm, ZuBuffer const& digest, wchar_t const* url,
-              char const* policy, unsigned int, unsigned int seconds);
-    void decode(unsigned char const* der, unsigned int size);
+    struct Token {
+        unsigned int version = 0;
+        unsigned int hashAlgorithm = 0;
+        ZuDate time;
+        ZuBuffer imprint;
+        // Both begin with their lowest byte.
+        ZuBuffer serialNumber;
+        ZuBuffer nonce;
+        std::vector<ZuString> authorityNames;
+        std::string policy;
+        ZuPtr<ZuCertificate> signer;
+        // What the token brings along; the signer finds its issuers there.
+        ZuPtr<ZuCertificateStore> certificates;
+        ZuBuffer encoding;
+    };
 
-    // timestamp_request.cpp
-    static void createRequest(ZuCryptoProvider* provider, unsigned int hashAlgorithm, ZuBuffer const& digest,
-                              char const* policy, ZuBuffer& request, ZuBuffer& nonce);
-    void submitRequest(wchar_t const* url, unsigned int, unsigned int seconds, ZuBuffer const& request);
-    static void getResponse(wchar_t const* url, unsigned int, unsigned int seconds, ZuBuffer const& request,
-                            ZuBuffer& response);
+    void decode(std::span<unsigned char const> der);
+    unsigned short judge(unsigned int hashAlgorithm, ZuBuffer const& digest, ZuDate date);
 
     ZuPtr<ZuSession> session_;
-    unsigned int version_ = 0;
-    unsigned int hashAlgorithm_ = 0;
-    ZuDate time_;
-    ZuBuffer imprint_;
-    ZuBuffer serialNumber_;
-    ZuBuffer nonce_;
-    ZuBuffer encoding_;
-    std::vector<ZuString> authorityNames_;
-    ZuPtr<ZuCertificate> signer_;
-    std::string policy_;
+    Token token_;
     unsigned short status_ = ZuTimestampStatus::notVerified;
 };
 
