@@ -1,8 +1,10 @@
-// A server that gives each connection the next of some prepared answers, and keeps what was asked.
+// A server that gives each connection the next of some prepared answers, or what a function says, and keeps what was
+// asked.
 
 #pragma once
 
 #include <arpa/inet.h>
+#include <functional>
 #include <netinet/in.h>
 #include <string>
 #include <sys/socket.h>
@@ -14,6 +16,14 @@ class ScriptedServer {
 public:
     // PORT in an answer becomes the server's own. An answer "silence" keeps the peer waiting until it hangs up.
     explicit ScriptedServer(std::vector<std::string> answers)
+        : ScriptedServer([answers = std::move(answers), next = 0U](std::string const&) mutable {
+              return next < answers.size() ? answers[next++] : "";
+          })
+    {
+    }
+
+    // Called on the server's own thread.
+    explicit ScriptedServer(std::function<std::string(std::string const& request)> answer)
         : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
     {
         sockaddr_in address{};
@@ -24,9 +34,9 @@ public:
         ::listen(socket_, 8);
         ::getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size);
         port = std::to_string(ntohs(address.sin_port));
-        thread_ = std::thread([this, answers = std::move(answers)] {
-            for (std::string const& answer : answers)
-                serve(answer);
+        thread_ = std::thread([this, answer = std::move(answer)] {
+            while (serve(answer)) {
+            }
         });
     }
 
@@ -49,12 +59,14 @@ public:
     std::string port;
 
 private:
-    void serve(std::string answer)
+    // False once the server is to end.
+    bool serve(std::function<std::string(std::string const&)> const& answerTo)
     {
         int const peer = ::accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC);
         if (peer < 0)
-            return;
+            return false;
         requests_.push_back(readRequest(peer));
+        std::string answer = answerTo(requests_.back());
         for (std::size_t at = 0; (at = answer.find("PORT", at)) != answer.npos;)
             answer.replace(at, 4, port);
         if (answer == "silence") {
@@ -65,6 +77,7 @@ private:
             ::send(peer, answer.data(), answer.size(), MSG_NOSIGNAL);
         }
         ::close(peer);
+        return true;
     }
 
     static std::string readRequest(int peer)
