@@ -1,12 +1,14 @@
+#include "timestamp_authority.h"
+
 #include "archive/archive_context.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/central_extra_data.h"
 #include "zip/signature/signature_engine.h"
 
-#include "crypto/test_certificates.h"
 #include "helpers/stream_helpers.h"
 
 #include <Brimcore/archive/archive_factories.h>
+#include <Brimcore/crypto/certificate_functions.h>
 #include <Brimcore/foundation/hash_stream.h>
 #include <Brimcore/foundation/text_conversion.h>
 
@@ -34,8 +36,11 @@ public:
     unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const* name,
                              unsigned int result) override
     {
-        text +=
-            std::to_string(kind) + (name ? "(" + nativeFromWide(name) + ")" : "") + "=" + std::to_string(result) + " ";
+        std::string shown = name ? nativeFromWide(name) : "";
+        // Of a time only that it is one of this millennium.
+        if (kind == ZU_PROGRESS_TIMESTAMP_STATUS)
+            shown.resize(shown.size() == 19 ? 1 : 0);
+        text += std::to_string(kind) + (name ? "(" + shown + ")" : "") + "=" + std::to_string(result) + " ";
         return kind == cancelledKind ? ZuStatus::cancelled : 0;
     }
 };
@@ -173,6 +178,152 @@ TEST_F(ZipSignatureTest, OthersAreNeverGenuine)
         c.change(archive);
         EXPECT_EQ(read(archive), c.report) << c.what;
     }
+}
+
+TEST_F(ZipSignatureTest, ItemsTellWhoSignedThem)
+{
+    // Each signature as an extra field, the way the writer stores it.
+    ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
+    auto const addSignature = [&](TestCertificate const& certificate, std::string const& data, unsigned int missing) {
+        CAVMethod record;
+        record.hashAlgorithm = ZU_HASH_SHA256;
+        certificate.object()->getCertificateID(record.signer);
+        ZuPtr<ZuHash> const hash = hashesOf(session, data, ZU_HASH_SHA256)->getHash(ZU_HASH_SHA256);
+        certificate.object(true)->signHash(session, hash, record.data, 0);
+        std::vector<unsigned char> field(record.sizeMax(0));
+        record.save(field.data(), field.size(), 0);
+        item->appendExtraField(0x0015, field.data(), field.size() - missing);
+    };
+    TestCertificate const stranger = makeCertificate({.subject = {{NID_commonName, "stranger"}}});
+    addSignature(made, "data", 0);
+    addSignature(made, "data", 1);
+    addSignature(made, "other data", 0);
+    addSignature(stranger, "data", 0);
+
+    ZuPtr<ZipDS> const engine = makeObject<ZipDS>(session);
+    CertificateID id;
+    signer->getCertificateID(id);
+    EXPECT_TRUE(engine->addSignatureCert(signer, id));
+    EXPECT_FALSE(engine->addSignatureCert(signer, id));
+    engine->verifyItemDS(context, rootFolder, item, hashesOf(session, "data", ZU_HASH_SHA256));
+    EXPECT_EQ(log->text, "21=0 22=0 20(Anna)=0 20=1117 21=1105 22=0 20(Anna)=0 20=1105 ");
+    std::string checks;
+    for (unsigned int i : {0, 2, 3}) {
+        unsigned short status = 0;
+        item->getSignature(engine->getSigningStore(), i, nullptr, &status);
+        checks += std::to_string(status) + " ";
+    }
+    EXPECT_EQ(checks, "9 10 2 ");
+
+    log->text.clear();
+    engine->verifyItemDS(context, rootFolder, item, hashesOf(session, "data", ZU_HASH_SHA1));
+    EXPECT_EQ(log->text.substr(0, 8), "21=1110 ") << "nobody computed that hash";
+}
+
+TEST_F(ZipSignatureTest, CertificatesTravelOnce)
+{
+    TestCertificate const between = makeCertificate({.subject = {{NID_commonName, "between"}},
+                                                     .extensions = {{NID_basic_constraints, "critical,CA:TRUE"}},
+                                                     .serial = 2},
+                                                    &root);
+    TestCertificate const leaf = makeCertificate({.subject = {{NID_commonName, "leaf"}}, .serial = 7}, &between);
+    ZuPtr<X509CertApple> const certificate = leaf.object(true);
+    ZuPtr<ZuCertificateStore> const others = zuCreateCertificateStore(session, 0, nullptr);
+    others->add(between.object(), 6, nullptr);
+    certificate->setValidationStore(others);
+
+    ZuPtr<ZipDS> const engine = makeObject<ZipDS>(session);
+    CertificateID id;
+    certificate->getCertificateID(id);
+    engine->addSignatureCert(certificate, id);
+    auto const count = [](ZuCertificateStore* store) {
+        unsigned int found = 0;
+        for (auto const members = store->getIterator(0); members->next();)
+            ++found;
+        return found;
+    };
+    EXPECT_EQ(count(engine->getSigningStore()), 3) << "the leaf, the one between, the root";
+    // As when an archive is signed again by the same people.
+    engine->addStore(0x0014, others);
+    EXPECT_EQ(count(engine->getSigningStore()), 3);
+    engine->addStore(0x0019, others);
+    EXPECT_EQ(count(engine->getRecipientStore()), 1);
+}
+
+TEST_F(ZipSignatureTest, FailuresToSignAreReportedAndFailuresToWriteThrown)
+{
+    Signed unsignedArchive;
+    signer = made.object();
+    sign(unsignedArchive);
+    EXPECT_EQ(unsignedArchive.records, "");
+    EXPECT_EQ(log->text, "29(Anna)=500 ");
+    EXPECT_EQ(read(unsignedArchive), "20=1117 ");
+    log->cancelledKind = ZU_PROGRESS_SIGN_DIRECTORY;
+    options->clearSignatureList();
+    EXPECT_EQ(statusOf([&] { sign(unsignedArchive); }), 500);
+    log->cancelledKind = 0;
+
+    signer = made.object(true);
+    options->clearSignatureList();
+    options->addSignature(signer, ZU_HASH_SHA256, nullptr, 0);
+    ZuPtr<ZipDS> const engine = makeObject<ZipDS>(session);
+    ZuBuffer announced;
+    engine->signCentralInit(context, rootFolder, options, announced);
+    std::string tooSmall(100, 0);
+    EXPECT_NE(statusOf([&] {
+                  engine->signCentral(context, rootFolder, hashesOf(session, directory, ZU_HASH_SHA256),
+                                      streamOver(tooSmall));
+              }),
+              0);
+
+    options->setAuthMethod(0);
+    EXPECT_EQ(engine->signCentralInit(context, rootFolder, options, announced), 0);
+    EXPECT_EQ(announced.size(), 0);
+    EXPECT_EQ(
+        engine->signCentral(context, rootFolder, hashesOf(session, directory, ZU_HASH_SHA256), streamOver(tooSmall)),
+        0);
+}
+
+TEST_F(ZipSignatureTest, TimestampsProveTheSignatureForAsLongAsTheyAreRenewed)
+{
+    TimestampAuthority first(authorityPlan("first", 10), &root), second(authorityPlan("second", 50), &root);
+    auto* const addressed = interfaceOf<ZuArchiveOptions2>(static_cast<ZuArchiveOptions*>(options));
+    options->setAuthMethod(ZipAuthMethod::timestamp);
+    std::wstring url = first.getUrl();
+    url.insert(url.find(L"127"), L"anna:secret@");
+    addressed->setTimestampURL(url.c_str());
+    Signed archive;
+    sign(archive);
+    std::string const shown = nativeFromWide(first.getUrl()).substr(7);
+    EXPECT_EQ(log->text, "44(http://anna:****@" + shown + ")=0 29(Anna)=0 ");
+
+    Signed later = archive;
+    EXPECT_EQ(read(archive), "21=0 22=0 20(Anna)=0 47(2)=0 48(first)=0 46(first)=0 45=0 ");
+    auto const evidenceAfter = [&](Signed& read, int days) {
+        ZuDate date = std::time(nullptr) + days * 86400L;
+        std::string const report = this->read(read, directory, &date);
+        return report.substr(report.find("45="));
+    };
+    Signed expired = later;
+    EXPECT_EQ(evidenceAfter(expired, 20), "45=1119 ");
+
+    Signed kept = later;
+    read(later);
+    addressed->setTimestampURL(second.getUrl().c_str());
+    EXPECT_EQ(reader->renewTimestamp(context, rootFolder, options), 0);
+    kept.records.resize(1 << 16);
+    kept.records.resize(reader->saveCentralDS(context, streamOver(kept.records)));
+    EXPECT_EQ(evidenceAfter(kept, 20), "45=0 ");
+}
+
+TEST_F(ZipSignatureTest, StandsWithoutATimestamp)
+{
+    options->setAuthMethod(ZipAuthMethod::timestamp);
+    interfaceOf<ZuArchiveOptions2>(static_cast<ZuArchiveOptions*>(options))->setTimestampURL(L"http://127.0.0.1:1/");
+    Signed archive;
+    sign(archive);
+    EXPECT_EQ(log->text, "44(http://127.0.0.1:1/)=5 29(Anna)=0 ");
+    EXPECT_EQ(read(archive), "21=0 22=0 20(Anna)=0 ");
 }
 
 } // namespace

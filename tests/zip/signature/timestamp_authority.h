@@ -30,10 +30,11 @@ public:
     {
         certificate = writePem(folder_ / "authority.pem", {made_.certificate.get()});
         writePem(folder_ / "key.pem", made_.key.get());
-        writeFile(folder_ / "settings", "[tsa]\ndefault_tsa = a\n[a]\ndefault_policy = 1.2.3.4\nother_policies = 1.2.3.5\nserial = " +
-                                            (folder_ / "serial").native() +
-                                            "\ndigests = sha1, sha256, sha512\nsigner_digest = sha256\n"
-                                            "tsa_name = yes\naccuracy = secs:1\n");
+        writeFile(folder_ / "settings",
+                  "[tsa]\ndefault_tsa = a\n[a]\ndefault_policy = 1.2.3.4\nother_policies = 1.2.3.5\nserial = " +
+                      (folder_ / "serial").native() +
+                      "\ndigests = sha1, sha256, sha512\nsigner_digest = sha256\n"
+                      "tsa_name = yes\naccuracy = secs:1\n");
     }
 
     std::wstring getUrl() const { return wideFromNative("http://127.0.0.1:" + server_.port + "/stamp"); }

@@ -81,7 +81,7 @@ ZuBuffer readAnswer(FILE* stream)
     if (std::ferror(stream) || size > longest)
         throw ZuException(ZuSignatureResult::badTimestamp);
     ZuBuffer result;
-    result.assign(answer.data(), static_cast<unsigned int>(size));
+    result.assign(size ? answer.data() : nullptr, static_cast<unsigned int>(size));
     return result;
 }
 
