@@ -61,7 +61,7 @@ private:
         std::filesystem::temp_directory_path() / ("archive_bench_" + std::to_string(::getpid()));
 };
 
-// A task writes into "out" or "out.zip", which are gone before the next run.
+// A task writes into "out", "out.zip" or "out.tar", which are gone before the next run.
 inline void measure(benchmark::State& state, std::function<void()> const& task)
 {
     static SampleFolder const samples;
@@ -71,6 +71,7 @@ inline void measure(benchmark::State& state, std::function<void()> const& task)
         state.PauseTiming();
         std::filesystem::remove_all("out");
         std::filesystem::remove("out.zip");
+        std::filesystem::remove("out.tar");
         state.ResumeTiming();
         rusage used;
         if (!samples.isComplete || !succeedsApart(task, used)) {
@@ -137,10 +138,10 @@ inline void pack(wchar_t const* source, ZU_COMPRESS_METHOD method, unsigned shor
     writer->saveFile(toolkit.context, 0);
 }
 
-inline void unpack(wchar_t const* archive, unsigned int openFlags = 0)
+inline void unpack(wchar_t const* archive, unsigned int openFlags = 0, ZU_ARCHIVE_TYPE type = ZU_ARCHIVE_ZIP)
 {
     Toolkit const toolkit;
-    toolkit.open(archive, openFlags)
+    toolkit.open(archive, openFlags, type)
         ->extractFilePattern(toolkit.context, L"*", L"out", nullptr, nullptr, nullptr,
                              ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
 }

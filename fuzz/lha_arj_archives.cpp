@@ -16,8 +16,8 @@ extern "C" int LLVMFuzzerTestOneInput(std::uint8_t const* data, std::size_t size
                 sharedSession(), context, zuCreateMemoryStream(archive.data(), archive.size()), type, nullptr);
             for (unsigned int i = 0; i < reader->itemCount(ZuItemFlag::file, true) && i < 4; ++i) {
                 try {
-                    reader->extractToStream(context, reader->getItem(i, ZuItemFlag::file),
-                                            makeObject<BoundedTarget>(), ZuExtractFlag::verify | 0x2);
+                    reader->extractToStream(context, reader->getItem(i, ZuItemFlag::file), makeObject<BoundedTarget>(),
+                                            ZuExtractFlag::verify | 0x2);
                 } catch (ZuException const&) {
                 }
             }

@@ -11,12 +11,18 @@ protected:
         std::filesystem::create_directories(folder / "sub");
         writeFile(folder / "text.txt", text);
         writeFile(folder / "sub/noise", noise);
-        writeFile(folder / "sub/gr\xC3\xB6\xC3\x9F" "e", "small");
+        writeFile(folder / "sub/gr\xC3\xB6\xC3\x9F"
+                           "e",
+                  "small");
         writeFile(folder / "sub/empty", "");
     }
 
-    Files const files{
-        {"text.txt", text}, {"sub/noise", noise}, {"sub/gr\xC3\xB6\xC3\x9F" "e", "small"}, {"sub/empty", ""}};
+    Files const files{{"text.txt", text},
+                      {"sub/noise", noise},
+                      {"sub/gr\xC3\xB6\xC3\x9F"
+                       "e",
+                       "small"},
+                      {"sub/empty", ""}};
 };
 
 TEST_F(ArjFiles, OpenWithAllMethods)
@@ -37,8 +43,7 @@ TEST_F(ArjFiles, OpenBehindAProgram)
 {
     run("arj a -r plain.arj text.txt sub/");
     // Bytes that only look like a header don't count.
-    writeFile(folder / "program.arj",
-              noise + "\x60\xEA\x22" + std::string(200, '\0') + readFile(folder / "plain.arj"));
+    writeFile(folder / "program.arj", noise + "\x60\xEA\x22" + std::string(200, '\0') + readFile(folder / "plain.arj"));
     EXPECT_EQ(difference(extract("program.arj", ZU_ARCHIVE_ARJ), files), "");
 }
 

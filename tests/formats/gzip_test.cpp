@@ -1,3 +1,4 @@
+#include "archive/cancelling_listener.h"
 #include "formats/gzip/gzip_archive_item.h"
 #include "formats/gzip/gzip_content_stream.h"
 #include "formats/packed_files.h"
@@ -208,4 +209,36 @@ TEST_F(GZipFiles, AreEditedInPlace)
     edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
     EXPECT_EQ(difference(extract("packed.gz"), {{"renamed", text + noise}}), "");
     EXPECT_TRUE(readFile(folder / "packed.gz").ends_with(old.substr(10 + 5)));
+}
+
+TEST_F(GZipFiles, StopWheneverSomebodyAsks)
+{
+    run("gzip -k text");
+    for (unsigned int reports = 0, unasked = 0; unasked < 2; ++reports) {
+        unasked = 0;
+        for (bool const writes : {false, true}) {
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<CancellingListener> const listener = makeObject<CancellingListener>(reports);
+            context->addProgressListener(listener);
+            unsigned int const status = statusOf([&] {
+                if (writes) {
+                    ZuPtr<ZuCreateArchiveFile> const writer = create("out.gz", ZU_ARCHIVE_GZIP);
+                    add(context, writer, L"text", text, nullptr);
+                    writer->save(context);
+                } else {
+                    ZuPtr<ZuExtractArchiveFile> const reader =
+                        zuOpenArchiveFile(session, context, wide(folder / "text.gz").c_str(), ZU_ARCHIVE_GZIP, nullptr);
+                    reader->extractFilePattern(context, L"*", wide(folder / "target").c_str(), nullptr, nullptr,
+                                               nullptr, 0);
+                }
+            });
+            EXPECT_EQ(status, listener->hasAsked() ? +ZuStatus::cancelled : 0U) << writes << ' ' << reports;
+            // Whoever stops at the last report keeps what is complete.
+            std::filesystem::path const made = folder / (writes ? "out.gz" : "target/text");
+            bool const exists = std::filesystem::exists(made);
+            EXPECT_TRUE(exists == (status == 0) || (!writes && std::filesystem::file_size(made) == text.size()))
+                << writes << ' ' << reports;
+            unasked += !listener->hasAsked();
+        }
+    }
 }

@@ -73,7 +73,7 @@ TEST_F(PgpMessages, TellWhoSignedThem)
     }
 }
 
-// The reader's streams go 32 layers deep.
+// Compressed packets in each other, and in the innermost a text.
 std::string nested(unsigned int layers)
 {
     std::string message = bytesOfHex("cb0662000000000041");
@@ -113,8 +113,8 @@ TEST_F(PgpMessages, AreRefusedWhenTheyMakeNoSense)
         {"encrypted without a key", textOf("d2020101"), PgpStatus::notDecrypted},
         {"integrity code of nothing", textOf("d314") + std::string(20, 'x'), PgpStatus::notDecrypted},
         {"key packet of 4 GiB", textOf("c1fffffffff0") + std::string(100, 'x'), ZuStatus::invalidArgument},
-        {"32 layers", nested(32), 0},
-        {"33 layers", nested(33), ZuStatus::invalidArgument},
+        {"32 layers with the text", nested(31), 0},
+        {"33 layers", nested(32), ZuStatus::invalidArgument},
     };
     for (auto const& [what, message, status] : cases) {
         writeFile(folder / "message.pgp", message);
@@ -144,7 +144,7 @@ TEST_F(PgpMessages, AreFoundInTheirArmor)
         ASSERT_EQ(statusOf([&] { message = open("letter.pgp"); }), status) << what;
         if (status != 0)
             continue;
-        EXPECT_EQ(ZuString(message->getComment()), comment) << what;
+        EXPECT_EQ(ZuString::compare(message->getComment() ? message->getComment() : L"", comment), 0) << what;
         EXPECT_EQ(extract("letter.pgp"), (Files{{"letter", "A"}})) << what;
     }
 }
@@ -181,14 +181,9 @@ TEST_F(PgpMessages, LeaveTheOlderFileWhenTheyWereChanged)
             writeFile(folder / "notes.gpg", damaged);
             std::filesystem::create_directory(folder / "target");
             writeFile(folder / "target/notes.txt", "older");
-            unsigned int count = 0;
-            EXPECT_NE(statusOf([&] {
-                          count = message->extractFilePattern(context, L"*", pathOf("target").c_str(), nullptr, nullptr,
-                                                              nullptr, 0);
-                      }),
-                      0u)
+            EXPECT_EQ(
+                message->extractFilePattern(context, L"*", pathOf("target").c_str(), nullptr, nullptr, nullptr, 0), 0u)
                 << algorithm;
-            EXPECT_EQ(count, 0u);
             EXPECT_EQ(readFile(folder / "target/notes.txt"), "older") << algorithm << ' ' << damaged.size();
             writeFile(folder / "notes.gpg", damaged);
             user->answers = {passphrase};

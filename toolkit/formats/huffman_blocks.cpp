@@ -45,8 +45,8 @@ void HuffmanBlocks::decode(RepetitionWindow& window, unsigned long long wanted)
             continue;
         }
         unsigned const distanceBits = distanceCodes_.take(bits);
-        unsigned const distance = 1 + (distanceBits < 2 ? distanceBits
-                                                        : (1U << (distanceBits - 1)) + bits.take(distanceBits - 1));
+        unsigned const distance =
+            1 + (distanceBits < 2 ? distanceBits : (1U << (distanceBits - 1)) + bits.take(distanceBits - 1));
         require(distance <= distances_.furthest);
         unsigned const length = symbol - firstLength + shortest;
         copyRepetition(next, next - distance, distance, length);

@@ -46,8 +46,8 @@ bool ArjArchiveItem::readHeader(ZuStream* stream, ArjExtract* arj)
         return false;
     ArjHeader const& header = arj->getHeader();
     setAttributes(attributesOf(header));
-    modifyDate_ = header.host == ArjHeader::unixHost ? ZuDate(header.time)
-                                                     : ZuDate(header.time >> 16, header.time & 0xFFFF);
+    modifyDate_ =
+        header.host == ArjHeader::unixHost ? ZuDate(header.time) : ZuDate(header.time >> 16, header.time & 0xFFFF);
     setName(ZuString(header.name.data(), header.name.size(), codePageOf(header)));
     method_ = header.method;
     checkSum_ = header.checkSum;

@@ -1,5 +1,5 @@
 #include "archive/archive_context.h"
-#include "crypto/certificates/base_certificate.h"
+#include "crypto/provider/algorithm_table.h"
 #include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/central_extra_data.h"
@@ -8,6 +8,7 @@
 #include "zip/signature/signature_engine.h"
 #include "zip/signature/signature_records.h"
 
+#include <Brimcore/crypto/base_certificate.h>
 #include <Brimcore/crypto/certificate_functions.h>
 #include <Brimcore/zip/signature_results.h>
 

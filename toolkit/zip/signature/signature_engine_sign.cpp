@@ -1,11 +1,11 @@
 #include "archive/archive_context.h"
-#include "crypto/certificates/base_certificate.h"
 #include "foundation/values/record_fields.h"
 #include "zip/item/signature_fields.h"
 #include "zip/signature/digest_identifier.h"
 #include "zip/signature/signature_engine.h"
 #include "zip/signature/signature_records.h"
 
+#include <Brimcore/crypto/base_certificate.h>
 #include <Brimcore/crypto/certificate_functions.h>
 #include <Brimcore/zip/signature_results.h>
 

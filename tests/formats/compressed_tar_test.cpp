@@ -1,0 +1,105 @@
+#include "formats/tar/tar_fixture.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class PackedTar : public TarTest {
+protected:
+    // What the toolkit makes of the archive, described as the folder that went in.
+    std::string extracted(std::string const& archive)
+    {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        fs::path const target = folder / "target";
+        fs::remove_all(target);
+        extractAll(context, open(context, archive), target);
+        EXPECT_TRUE(log->failures.empty()) << archive;
+        return describe(target);
+    }
+
+    void run(std::string const& command)
+    {
+        CommandResult const result = runCommand("cd '" + folder.path().native() + "' && " + command);
+        EXPECT_EQ(result.status, 0) << result.output;
+    }
+};
+
+} // namespace
+
+TEST_F(PackedTar, OfOtherToolsOpens)
+{
+    std::string const expected = describe(makeFullSample());
+    for (auto const& [name, command] : std::map<std::string, std::string>{
+             {"a.tar.gz", "tar czf a.tar.gz -C full ."},
+             {"b.tgz", "tar c -C full . | pigz -p3 -b32 -i > b.tgz"},
+             // Each piece a member of its own, as if appended.
+             {"c.tar.gz", "tar cf c.tar -C full . && split -b 300000 c.tar piece. && gzip piece.* && "
+                          "cat piece.*.gz > c.tar.gz"},
+             {"d.tar.bz2", "tar cjf d.tar.bz2 -C full ."},
+             {"e.tbz", "tar cf e.tar -C full . && split -b 300000 e.tar part. && bzip2 part.* && "
+                       "cat part.*.bz2 > e.tbz"},
+         }) {
+        SCOPED_TRACE(name);
+        run(command);
+        EXPECT_EQ(extracted((folder / name).native()), expected);
+    }
+}
+
+TEST_F(PackedTar, WrittenHereOpensElsewhere)
+{
+    fs::path const sample = makeFullSample();
+    std::string const expected = describe(sample);
+    for (auto const& [name, type] :
+         {std::pair("out.tar.gz", ZU_ARCHIVE_TAR_GZIP), {"out.tar.bz2", ZU_ARCHIVE_TAR_BZIP2}}) {
+        SCOPED_TRACE(name);
+        fs::path const archive = folder / name;
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer =
+            zuCreateArchiveFile(session, context, wide(archive).c_str(), type, nullptr, nullptr);
+        for (auto const& entry : fs::directory_iterator(sample)) {
+            std::wstring path = wide(entry.path());
+            for (std::size_t at = 0; (at = path.find(L'\\', at)) != path.npos; at += 2)
+                path.insert(at, 1, L'\\');
+            writer->addFile(context, path.c_str(), nullptr, nullptr, tarOptions(), nullptr, ZuAddFlag::recurse);
+        }
+        ZuPtr<ZuExtractArchiveFile> const reader = writer->saveFile(context, 0);
+        ASSERT_TRUE(reader);
+        EXPECT_EQ(reader->getArchiveType(), type);
+        run("rm -rf other && mkdir other && tar xf " + std::string(name) + " -C other");
+        EXPECT_EQ(describe(folder / "other"), expected);
+        EXPECT_EQ(extracted(archive.native()), expected);
+    }
+}
+
+TEST_F(PackedTar, GivesOneFileOutOfMany)
+{
+    run("mkdir many && cd many && seq 2000 | split -l 1 -a 3 - f && head -c 3000000 /dev/urandom > large && cd .. &&"
+        " tar czf many.tar.gz many && tar cjf many.tar.bz2 many");
+    for (char const* const name : {"many.tar.gz", "many.tar.bz2"}) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuExtractArchiveFile> const reader = open(context, (folder / name).native());
+        ASSERT_EQ(reader->itemCount(ZuItemFlag::file, true), 2001U);
+        fs::path const target = folder / (name + std::string(".out"));
+        for (char const* const file : {"fabc", "large", "faaa"}) {
+            ZuArchiveItem* const item =
+                reader->findItem(wideFromNative("many/" + std::string(file)).c_str(), ZuItemFlag::file);
+            ASSERT_TRUE(item) << file;
+            EXPECT_EQ(reader->extractFile(context, item, wide(target).c_str(), nullptr, nullptr, nullptr, 0), 1U);
+            EXPECT_TRUE(readFile(target / file) == readFile(folder / "many" / file)) << file;
+        }
+    }
+}
+
+// Only the wrapper knows, and only at its end.
+TEST_F(PackedTar, GivesNothingWhenItsCheckSumIsWrong)
+{
+    run("seq 100000 > numbers && tar czf a.tar.gz numbers");
+    std::string data = readFile(folder / "a.tar.gz");
+    data[data.size() - 8] ^= 1;
+    writeFile(folder / "a.tar.gz", data);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    fs::path const target = folder / "target";
+    unsigned int const status =
+        statusOf([&] { extractAll(context, open(context, (folder / "a.tar.gz").native()), target); });
+    EXPECT_TRUE(status == ZuStatus::wrongCheckValue || !log->failures.empty());
+}
