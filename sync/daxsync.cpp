@@ -140,7 +140,9 @@ int daxsync_change_assetkey(daxsync_pair* pair, char const* assetId, int sequenc
     guarded(pair, [&](SyncPair& engine) {
         SecretString secret;
         secret.assign(key);
-        containers = handlerOf(engine).changeAssetKey(wideFromNative(folder), assetId, sequence, secret);
+        std::wstring const below = wideFromNative(folder);
+        engine.renewContainers(
+            below, [&] { containers = handlerOf(engine).changeAssetKey(below, assetId, sequence, secret); });
     });
     return containers;
 }

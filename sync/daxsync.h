@@ -27,7 +27,8 @@ BRIMCORE_API void daxsync_delete(daxsync_pair* pair);
 
 /* Where the pair remembers both folders between two runs: one folder for each pair, outside of the two. */
 BRIMCORE_API void daxsync_set_state_path(daxsync_pair* pair, char const* folder);
-/* The plain files. */
+/* The plain files. Tell the pair between two cycles when the user has moved one of the two folders: it compares them
+ * anew then. */
 BRIMCORE_API void daxsync_set_source_folder(daxsync_pair* pair, char const* folder);
 /* Their containers. Neither of the two folders may lie in the other. */
 BRIMCORE_API void daxsync_set_dest_folder(daxsync_pair* pair, char const* folder);
@@ -38,8 +39,10 @@ BRIMCORE_API void daxsync_set_log_folder(daxsync_pair* pair, char const* folder)
 /* 0 stores the files in their containers, anything else deflates them. */
 BRIMCORE_API void daxsync_set_compression_flag(daxsync_pair* pair, int flag);
 
-/* A key protects the files below insidePath, or all others when that is null. A file gets the key with the highest
- * sequence. Key texts are 64 hexadecimal digits, 43 or 44 characters of Base64, or a passphrase. */
+/* A key protects the files below insidePath, or all others when that is null. Of several keys for one folder new files
+ * get the one that was set last, whatever its sequence: set the newest last, or a withdrawn key stays in use. Without a
+ * folder it's the one with the highest sequence. Key texts are 64 hexadecimal digits, 43 or 44 characters of Base64, or
+ * a passphrase. */
 BRIMCORE_API void daxsync_set_assetkey(daxsync_pair* pair, char const* assetId, int sequence, char const* key,
                                        char const* insidePath);
 BRIMCORE_API void daxsync_remove_assetkey(daxsync_pair* pair, char const* assetId, int sequence,
@@ -48,7 +51,8 @@ BRIMCORE_API void daxsync_clear_assets(daxsync_pair* pair);
 /* Asked during a cycle for a key that is missing. */
 BRIMCORE_API void daxsync_cb_register_keynotfound(daxsync_pair* pair, KeyNotFoundCallback callback);
 /* Makes this the only key of all containers below an encrypted folder that open with a known one. Answers how many
- * there were, or -1 when it can't be done. The key isn't known to the pair by that. */
+ * there were: 0 also when it's given a file, and -1 for a folder that is missing or holds plain files. The key isn't
+ * known to the pair by that. */
 BRIMCORE_API int daxsync_change_assetkey(daxsync_pair* pair, char const* assetId, int sequence, char const* key,
                                          char const* folder);
 
@@ -63,7 +67,8 @@ BRIMCORE_API void daxsync_sync_changes(daxsync_pair* pair);
 BRIMCORE_API void daxsync_write_state(daxsync_pair* pair);
 BRIMCORE_API void daxsync_sync_end(daxsync_pair* pair);
 
-/* The pause between two cycles: the first makes it, the second only tells its seconds. */
+/* The pause between two cycles: the first makes it, the second only tells its seconds. A thread that is cancelled in
+ * the first, with pthread_cancel, takes the whole process down; to stop at any moment, wait in the host. */
 BRIMCORE_API void daxsync_default_sleep(daxsync_pair* pair);
 BRIMCORE_API int daxsync_default_sleep_tell(daxsync_pair* pair);
 

@@ -68,7 +68,8 @@ unsigned int ConsolePwdListener::askUser(ZuStat const& item, unsigned int attemp
 
 void ConsolePwdListener::setPassword(char const* password)
 {
-    password_.assign(password, password ? static_cast<unsigned int>(std::strlen(password)) : 0);
+    bool const isGiven = password && *password;
+    password_.assign(isGiven ? password : nullptr, isGiven ? static_cast<unsigned int>(std::strlen(password)) : 0);
 }
 
 bool ConsolePwdListener::getPassword(char* buffer, unsigned int size)

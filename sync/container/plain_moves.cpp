@@ -1,6 +1,5 @@
 #include "container/crypto_copy_handler.h"
 #include "container/handler_log.h"
-#include "support/clock.h"
 #include "support/disk_items.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
@@ -16,12 +15,6 @@
 namespace Daxel {
 
 namespace {
-
-// For a second version of a file beside the first.
-std::wstring conflictSuffix()
-{
-    return L"." + std::to_wstring(Clock::now()) + L".daxel_conflict";
-}
 
 bool isNewer(ItemVersion const& a, ItemVersion const& b)
 {

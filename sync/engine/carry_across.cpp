@@ -143,10 +143,11 @@ bool SyncPair::doDelete(std::wstring const& path, bool isFolder)
             removed = deletion.removedItems();
         } else {
             journal.noteDeletion(path);
-            // On a busy disk the note can take seconds, and somebody may have saved the file meanwhile.
+            // On a busy disk the note can take seconds, and somebody may have saved the file meanwhile. Then the
+            // deletion is forgotten, which comes to the same as one that was done.
             bool const isKnown = tree.isAsKnown(path, ItemVersion::at(path));
             int const error = !isKnown || unlink(nativeFromWide(path).c_str()) == 0 ? 0 : errno;
-            journal.noteOutcome(isKnown && error == 0);
+            journal.noteOutcome(error == 0);
             if (!isKnown)
                 return false;
             if (error != 0)
@@ -174,12 +175,7 @@ void SyncPair::touch(std::wstring const& folder, std::time_t time)
 void SyncPair::setState(StateList& list, std::wstring const& path, CopyOrigin const& origin)
 {
     SYNCPAIR_DEBUG("setState() %s", nativeFromWide(path).c_str());
-    bool const isFolder = origin.version().kind == ItemKind::folder;
-    bool const isSavedOver = !isFolder && ItemVersion::at(path).time.tv_sec > origin.time();
-    std::wstring hash = isSavedOver ? std::wstring() : generateFileHash(path);
-    if (isFolder && hash.empty())
-        hash = L"+";
-    list[path] = stateFields(origin.time(), std::move(hash));
+    list[path] = origin.stateEntryOfCopy(*this, path);
 }
 
 void SyncPair::delState(StateList& list, std::wstring const& path, bool isFolder)

@@ -1,7 +1,11 @@
+#include "engine/content_hashes.h"
+
 #include "engine/engine_log.h"
+#include "engine/recorded_files.h"
 #include "engine/sync_pair.h"
 #include "support/disk_items.h"
 #include "support/md5_helper.h"
+#include "support/path_relations.h"
 
 #include <boost/filesystem/operations.hpp>
 
@@ -11,6 +15,8 @@
 #include <string_view>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
+#include <vector>
 
 namespace Daxel {
 
@@ -59,19 +65,6 @@ private:
     bool isOpen_ = false;
 };
 
-std::wstring hashOfFile(std::string const& path)
-{
-    PlainFile const file(path, O_RDONLY);
-    if (!file.isOpen())
-        return {};
-    if (file.size() == 0)
-        return L"0";
-    std::size_t const limit = std::min<std::size_t>(file.size(), Md5Helper::MaxHashReadSize());
-    auto const buffer = std::make_unique_for_overwrite<char[]>(limit);
-    auto const read = file.read(buffer.get(), limit);
-    return read ? Md5Helper::GetHashFromData(buffer.get(), *read) : std::wstring();
-}
-
 // Of the names and sizes in it: whatever is added, removed or renamed changes it.
 std::wstring hashOfListing(std::string const& folder, std::time_t time)
 {
@@ -89,6 +82,19 @@ std::wstring hashOfListing(std::string const& folder, std::time_t time)
 
 } // namespace
 
+std::wstring hashOfFile(std::string const& path)
+{
+    PlainFile const file(path, O_RDONLY);
+    if (!file.isOpen())
+        return {};
+    if (file.size() == 0)
+        return L"0";
+    std::size_t const limit = std::min<std::size_t>(file.size(), Md5Helper::MaxHashReadSize());
+    auto const buffer = std::make_unique_for_overwrite<char[]>(limit);
+    auto const read = file.read(buffer.get(), limit);
+    return read ? Md5Helper::GetHashFromData(buffer.get(), *read) : std::wstring();
+}
+
 std::wstring SyncPair::generateFileHash(std::wstring const& path)
 {
     std::string const native = nativeFromWide(path);
@@ -101,6 +107,32 @@ std::wstring SyncPair::generateFileHash(std::wstring const& path)
         return L'+' + hashOfListing(native, item.time.tv_sec);
     std::wstring const id = getFolderRenameId(path);
     return L'+' + (id.empty() && setFolderRenameId(path) ? getFolderRenameId(path) : id);
+}
+
+void SyncPair::renewContainers(std::wstring const& folder, std::function<void()> const& renew)
+{
+    std::wstring const root = absoluteFolder(folder);
+    std::vector<std::pair<std::wstring, ItemVersion>> unchanged;
+    for (auto state = destStateList.lower_bound(root); state != destStateList.end(); ++state) {
+        auto const& [path, fields] = *state;
+        if (!path.starts_with(root))
+            break;
+        ItemVersion const now = ItemVersion::at(path);
+        if (liesIn(root, path) && now.kind == ItemKind::file && isAsRecorded(path, now, fields))
+            unchanged.emplace_back(path, now);
+    }
+    renew();
+    bool isAnyNew = false;
+    for (auto const& [path, before] : unchanged) {
+        std::wstring hash = generateFileHash(path);
+        std::wstring& recorded = destStateList[path][1];
+        if (hash == recorded || !isSameTime(ItemVersion::at(path).time, before.time))
+            continue;
+        recorded = std::move(hash);
+        isAnyNew = true;
+    }
+    if (isAnyNew)
+        writeStateLists();
 }
 
 bool SyncPair::setFolderRenameId(std::wstring const& folder)

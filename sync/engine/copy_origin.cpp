@@ -1,8 +1,11 @@
 #include "engine/copy_origin.h"
 
+#include "engine/recorded_files.h"
 #include "engine/state_files.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
+
+#include <utility>
 
 namespace Daxel {
 
@@ -19,10 +22,20 @@ bool CopyOrigin::isSavedSince() const
 
 std::vector<std::wstring> CopyOrigin::stateEntry() const
 {
-    // The lists know whole seconds: a second save within this one would look like the first. A date further ahead comes
-    // from a clock that was wrong, and would be looked at again for ever.
-    bool const mayBeSavedUnseen = time() >= began_ && time() <= Clock::now() + 1;
-    return stateFields(time() - (isSavedSince() || mayBeSavedUnseen ? 1 : 0), hash_);
+    return stateFields(isSavedSince() ? time() - 1 : timeToRecord(version_, began_), hash_);
+}
+
+std::vector<std::wstring> CopyOrigin::stateEntryOfCopy(SyncPair& pair, std::wstring const& copy) const
+{
+    std::time_t const recorded = timeToRecord(version_, began_);
+    std::wstring hash = pair.generateFileHash(copy);
+    if (version_.kind == ItemKind::folder)
+        return stateFields(recorded, hash.empty() ? L"+" : std::move(hash));
+    // Somebody may have saved over it already. Many disks round the fractions, which say little unless all happened
+    // within one second.
+    timespec const now = ItemVersion::at(copy).time;
+    bool const isCopy = recorded == time() ? now.tv_sec <= time() : isSameTime(now, version_.time);
+    return stateFields(recorded, isCopy ? std::move(hash) : std::wstring());
 }
 
 } // namespace Daxel

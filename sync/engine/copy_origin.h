@@ -24,6 +24,8 @@ public:
 
     // The item's own state entry once it has been carried over.
     std::vector<std::wstring> stateEntry() const;
+    // That of its copy, which bears the same time.
+    std::vector<std::wstring> stateEntryOfCopy(SyncPair& pair, std::wstring const& copy) const;
 
 private:
     std::wstring const path_;

@@ -1,5 +1,6 @@
 #include "engine/engine_log.h"
 #include "engine/ignored_files.h"
+#include "engine/recorded_files.h"
 #include "engine/step_journal.h"
 #include "engine/sync_pair.h"
 #include "support/file_copies.h"
@@ -9,7 +10,10 @@
 #include <boost/filesystem/exception.hpp>
 #include <boost/thread/thread.hpp>
 
+#include <string>
+#include <unordered_set>
 #include <utility>
+#include <vector>
 
 namespace Daxel {
 
@@ -52,6 +56,31 @@ public:
         }
     }
 
+    // Files that were renamed here, but couldn't be in the other tree. They are deleted there, unless somebody has
+    // saved them under the old name.
+    void spareSavesUnderOldNames()
+    {
+        for (auto next = tree1_.changes.begin(); next != tree1_.changes.end();) {
+            auto const entry = next++;
+            SyncObject& change = entry->second;
+            auto const state = tree1_.states.find(change.fullPath);
+            if (!change.deletion || change.isFolder || state == tree1_.states.end())
+                continue;
+            std::wstring const& hash = state->second[1];
+            // Without a hash it had gone right after it was copied there, and nobody knows where to.
+            bool const hasNewName = hash.empty() || !pair_.getRenameHashAdd(true, hash, tree1_.folder).empty();
+            if (hasNewName)
+                change.timestamp = 0;
+            std::wstring const other = counterpart(change.fullPath, false);
+            if (ItemVersion::at(other).kind != ItemKind::file || isUnchanged(other) ||
+                !(hasNewName || isKnownElsewhere(hash)))
+                continue;
+            pair_.delState(tree1_.states, change.fullPath, false);
+            pair_.delState(tree2_.states, other, false);
+            tree1_.changes.erase(entry);
+        }
+    }
+
 private:
     template <class Step>
     static void goOnAfterFailure(Step const& step)
@@ -63,9 +92,9 @@ private:
         }
     }
 
-    static bool isStillThere(std::wstring const& path)
+    static bool isStillThere(std::wstring const& path, ItemKind kind)
     {
-        return ItemVersion::at(path) && !isSpelledOtherwise(nativeFromWide(path));
+        return ItemVersion::at(path).kind == kind && !isSpelledOtherwise(nativeFromWide(path));
     }
 
     void renameFolder(std::wstring const& deleted, std::wstring const& added)
@@ -74,21 +103,24 @@ private:
         if (from == added) // it went along with its parent
             return;
         ItemVersion const folder = ItemVersion::at(added);
-        if (isStillThere(from) || folder.kind != ItemKind::folder || !renameCounterpart(from, added, folder))
+        if (isStillThere(from, ItemKind::folder) || folder.kind != ItemKind::folder ||
+            !renameCounterpart(from, added, folder))
             return;
         renamed_.emplace_back(from, added);
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(counterpart(added, true)).c_str());
 
-        // What else has changed below the folder shows in the next scan, under its new name.
         pair_.purgeSyncListByPrefix(tree1_.changeKey(deleted, true), tree1_.changes);
-        pair_.purgeSyncListByPrefix(tree1_.changeKey(added, true), tree1_.changes);
+        // What the folder has brought along isn't new. What came into it from elsewhere is, and may have been renamed.
+        std::erase_if(tree1_.changes, [&](auto const& entry) {
+            return liesIn(added, entry.second.fullPath) && tree1_.states.contains(entry.second.fullPath);
+        });
         pair_.purgeFileRenameListByPrefix(deleted, tree1_.folder);
     }
 
     void renameFile(std::wstring const& deleted, std::wstring const& added)
     {
         ItemVersion const file = ItemVersion::at(added);
-        if (isStillThere(deleted) || file.kind != ItemKind::file || !isSameFile(deleted, file) ||
+        if (isStillThere(deleted, ItemKind::file) || file.kind != ItemKind::file || !isSameFile(deleted, file) ||
             !renameCounterpart(deleted, added, file))
             return;
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(deleted).c_str());
@@ -104,6 +136,25 @@ private:
                added.time.tv_sec == recordedTime(tree1_.states.at(deleted));
     }
 
+    // The new name may have been copied already, in the cycle in which it appeared.
+    bool isKnownElsewhere(std::wstring const& hash)
+    {
+        if (presentHashes_.empty())
+            for (auto const& [path, fields] : tree1_.states) {
+                auto const change = tree1_.changes.find(tree1_.changeKey(path, recordsFolder(fields)));
+                if (change == tree1_.changes.end() || !change->second.deletion)
+                    presentHashes_.insert(fields[1]);
+            }
+        return presentHashes_.contains(hash);
+    }
+
+    // What was saved there since is another text, and must not take the name.
+    bool isUnchanged(std::wstring const& other) const
+    {
+        auto const state = tree2_.states.find(other);
+        return state != tree2_.states.end() && isAsRecorded(other, ItemVersion::at(other), state->second);
+    }
+
     bool renameCounterpart(std::wstring const& from, std::wstring const& to, ItemVersion const& renamed)
     {
         bool const isFolder = renamed.kind == ItemKind::folder;
@@ -111,11 +162,7 @@ private:
         if (!pair_.copyHandler->mayRename(otherFrom, otherTo))
             return false;
         ItemVersion const before = ItemVersion::at(otherFrom), after = ItemVersion::at(otherTo);
-        // What was saved there since is another text, and must not take the name.
-        auto const known = tree2_.states.find(otherFrom);
-        bool const isUnchanged =
-            isFolder || (known != tree2_.states.end() && before.time.tv_sec <= recordedTime(known->second));
-        bool const canMove = before.kind == renamed.kind && !after && isUnchanged;
+        bool const canMove = before.kind == renamed.kind && !after && (isFolder || isUnchanged(otherFrom));
         // The last run may have been ended between the renaming and the writing of the state.
         bool const wasMoved =
             !before && after.kind == renamed.kind && (isFolder || after.time.tv_sec == renamed.time.tv_sec);
@@ -146,6 +193,7 @@ private:
     Tree const& tree1_;
     Tree const& tree2_;
     std::vector<std::pair<std::wstring, std::wstring>> renamed_; // folders of the first tree
+    std::unordered_set<std::wstring> presentHashes_;             // filled when it's needed
 };
 
 } // namespace
@@ -158,6 +206,7 @@ void SyncPair::resolveRename(Tree const& tree1, Tree const& tree2)
     resolution.run(false);
     resolution.hashNewFiles();
     resolution.run(true);
+    resolution.spareSavesUnderOldNames();
     renameHashesClear(tree1.folder);
 }
 

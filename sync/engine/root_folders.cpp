@@ -1,5 +1,6 @@
 #include "engine/root_folders.h"
 
+#include "engine/recorded_files.h"
 #include "support/path_relations.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -71,11 +72,12 @@ bool missesKnownItems(Tree const& tree, std::wstring const& folder, std::wstring
         bool const isFolder = recordsFolder(state->second);
         if (isFolder && hasFiles)
             continue;
+        std::wstring const path = place + state->first.substr(folder.size());
         struct stat status;
-        bool const isThere = lstat(nativeFromWide(place + state->first.substr(folder.size())).c_str(), &status) == 0;
+        bool const isThere = lstat(nativeFromWide(path).c_str(), &status) == 0;
         if (!isThere && !isOtherDisk)
             return true;
-        if (isThere && isOtherDisk && (isFolder || status.st_mtim.tv_sec <= recordedTime(state->second)))
+        if (isThere && isOtherDisk && (isFolder || isAsRecorded(path, ItemVersion::at(path), state->second)))
             return false;
         isAnyMissing |= !isThere;
     }

@@ -1,9 +1,9 @@
 #include "engine/engine_log.h"
 #include "engine/ignored_files.h"
+#include "engine/recorded_files.h"
 #include "engine/root_folders.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
-#include "support/md5_helper.h"
 #include "support/path_relations.h"
 
 #include <boost/filesystem/exception.hpp>
@@ -45,7 +45,7 @@ public:
     SyncPair::ScanResult run()
     {
         if (!identifyRoot(tree_, readNotedRoots(pair_.notedRootsFile()))) {
-            fail(std::runtime_error("The folder isn't there, or another one is in its place"));
+            fail(tree_.folder, std::runtime_error("The folder isn't there, or another one is in its place"));
             return found_;
         }
         pair_.lookForInnerDisks();
@@ -64,9 +64,9 @@ public:
                     pair_.putNotification(L"ERROR",
                                           std::wstring(L"Could not copy ").append(lastComponent(folders_.front())));
                 else if (!isGone || folders_.front() == tree_.folder)
-                    fail(error);
+                    fail(folders_.front(), error);
             } catch (std::exception const& error) {
-                fail(error);
+                fail(folders_.front(), error);
             }
         }
         return found_;
@@ -102,16 +102,14 @@ private:
         // An earlier pass has seen it.
         if (!tree_.changes.empty() && tree_.changes.contains(key()))
             return;
-        SyncObject const change{false, version.time.tv_sec, path, {}, isFolder};
+        SyncObject const change{false, version.time.tv_sec, path, {}, isFolder, version};
         if (isFolder && !tree_.isEncrypted && pair_.getFolderRenameId(path).empty() && pair_.setFolderRenameId(path)) {
             pair_.dirty = true;
             tree_.changes[key()] = change;
         }
         auto const state = tree_.states.find(path);
         bool const isKnown = state != tree_.states.end() && recordsFolder(state->second) == isFolder;
-        if (isKnown && (isFolder || version.time.tv_sec <= recordedTime(state->second)))
-            return;
-        if (isKnown && isSameAfterAll(path, version, state->second))
+        if (isKnown && (isFolder || isUnchanged(path, version, state->second)))
             return;
         SYNCPAIR_DEBUG("scanForUpdates() %s %s", isKnown ? "UPDATE" : "ADD", nativeFromWide(path).c_str());
         // Files are hashed when the renames are resolved, and only if there is anything to compare them with.
@@ -122,17 +120,17 @@ private:
         tree_.changes[key()] = change;
     }
 
-    // A file that was saved in the very second of its copy is recorded with one second less, because another save
-    // within that second would have looked like the first. Once the second is over, its contents tell.
-    bool isSameAfterAll(std::wstring const& path, ItemVersion const& version, std::vector<std::wstring>& fields)
+    bool isUnchanged(std::wstring const& path, ItemVersion const& version, std::vector<std::wstring>& fields)
     {
         std::time_t const time = version.time.tv_sec;
-        bool const isDue = time == recordedTime(fields) + 1 && time < Clock::now();
-        if (!isDue || version.size >= Md5Helper::MaxHashReadSize() || fields[1].empty() ||
-            pair_.generateFileHash(path) != fields[1])
+        bool const isSecondOver = time < Clock::now();
+        if (!isAsRecorded(path, version, fields))
             return false;
-        fields[0] = std::to_wstring(time);
-        pair_.dirty = true;
+        // From now on the time will tell, and the content needn't be read again.
+        if (time > recordedTime(fields) && isSecondOver) {
+            fields[0] = std::to_wstring(time);
+            pair_.dirty = true;
+        }
         return true;
     }
 
@@ -146,9 +144,9 @@ private:
             Clock::sleep(std::chrono::milliseconds(1));
     }
 
-    void fail(std::exception const& error)
+    void fail(std::wstring const& folder, std::exception const& error)
     {
-        SYNCPAIR_DEBUG("scanForUpdates() %s", error.what());
+        SYNCPAIR_ERROR("Could not scan %s: %s", nativeFromWide(folder).c_str(), error.what());
         pair_.putNotification(L"ERROR", L"STL exception, check logs");
         pair_.ok = false;
     }
@@ -207,6 +205,7 @@ public:
         }
         // A disk that was unmounted meanwhile has taken everything along.
         if (!root || identifyRoot(tree_, noted) != root) {
+            SYNCPAIR_ERROR("The folder has vanished: %s", nativeFromWide(tree_.folder).c_str());
             pair_.ok = false;
             return {};
         }

@@ -1,6 +1,9 @@
 #include "engine/state_files.h"
 
+#include "engine/content_hashes.h"
+#include "engine/copy_origin.h"
 #include "engine/engine_log.h"
+#include "engine/recorded_files.h"
 #include "engine/replacement.h"
 #include "engine/root_folders.h"
 #include "engine/step_journal.h"
@@ -38,17 +41,23 @@ void refreshRenameIds(SyncPair& pair)
             fields[1] = L'+' + pair.getFolderRenameId(path);
 }
 
-// A copy has its original's time. Many programs and disks keep whole seconds only; but two fractions that differ are
-// two saves in one second.
-bool isSameTime(timespec const& a, timespec const& b)
-{
-    return a.tv_sec == b.tv_sec && (a.tv_nsec == b.tv_nsec || a.tv_nsec == 0 || b.tv_nsec == 0);
-}
-
 bool records(StateList const& list, std::wstring const& path, bool isFolder)
 {
     auto const state = list.find(path);
     return state != list.end() && recordsFolder(state->second) == isFolder;
+}
+
+// For a step that was noted, and then nothing more: only the disk can tell.
+bool wasTaken(StepJournal::Step const& step, bool isFolder, StateList const& states)
+{
+    ItemVersion const now = ItemVersion::at(step.from);
+    if (!now || isFolder)
+        return !now;
+    auto const state = states.find(step.from);
+    bool const isKnown = state != states.end() && isAsRecorded(step.from, now, state->second) &&
+                         hashOfFile(nativeFromWide(step.from)) == state->second[1];
+    // Else the name was free, and somebody has used it anew.
+    return !isKnown && (step.to.empty() || ItemVersion::at(step.to));
 }
 
 void writeLines(StateList const& list, std::ostream& out)
@@ -112,12 +121,17 @@ void SyncPair::setStateFilePaths()
 
 boost::filesystem::path SyncPair::notedRootsFile() const
 {
-    return stateFolder / (stateFileName + L"_roots.txt");
+    return stateFile(L"_roots.txt");
 }
 
 boost::filesystem::path SyncPair::stepJournalFile() const
 {
-    return stateFolder / (stateFileName + L"_steps.txt");
+    return stateFile(L"_steps.txt");
+}
+
+boost::filesystem::path SyncPair::stateFile(wchar_t const* ending) const
+{
+    return stateFolder.empty() ? stateFolder : stateFolder / (stateFileName + ending);
 }
 
 bool SyncPair::isStateMissing()
@@ -137,6 +151,7 @@ void SyncPair::loadStateFromDisk()
     loadStateFromDisk(stateFile0, sourceTree());
     loadStateFromDisk(stateFile1, destTree());
     replaySteps();
+    forgetWhatOneListKnows();
 }
 
 void SyncPair::loadStateFromDisk(std::wstring const& file, Tree const& tree)
@@ -148,7 +163,8 @@ void SyncPair::loadStateFromDisk(std::wstring const& file, Tree const& tree)
 
 void SyncPair::replaySteps()
 {
-    for (auto const& [from, to, isCertain] : StepJournal::read(stepJournalFile())) {
+    for (StepJournal::Step const& step : StepJournal::read(stepJournalFile())) {
+        std::wstring const &from = step.from, &to = step.to;
         Tree const tree = isSrcFolder(from) ? sourceTree() : destTree();
         Tree const other = isSrcFolder(from) ? destTree() : sourceTree();
         if (!liesIn(tree.folder, from)) // the pair has had another folder
@@ -157,13 +173,13 @@ void SyncPair::replaySteps()
             return other.pathFor(keyBelow(tree.folder, path, isFolder), isFolder);
         };
         // One list may know of the step already: the run can have ended between the writing of the two.
-        auto const isRecorded = [&, &from = from](bool isFolder) {
+        auto const isRecorded = [&](bool isFolder) {
             return records(tree.states, from, isFolder) || records(other.states, counterpart(from, isFolder), isFolder);
         };
         bool const isFolder = isRecorded(true);
         if (!isFolder && !isRecorded(false))
             continue;
-        if (!isCertain && ItemVersion::at(from))
+        if (!step.isCertain && !wasTaken(step, isFolder, tree.states))
             continue;
         if (liesIn(tree.folder, to)) {
             updateStateListByParent(from, to, tree.states);
@@ -173,6 +189,22 @@ void SyncPair::replaySteps()
             delState(other.states, counterpart(from, isFolder), isFolder);
         }
         dirty = true;
+    }
+}
+
+void SyncPair::forgetWhatOneListKnows()
+{
+    for (auto const& [tree, other] : {std::pair(sourceTree(), destTree()), std::pair(destTree(), sourceTree())}) {
+        std::erase_if(tree.states, [&, &tree = tree, &other = other](auto const& state) {
+            auto const& [path, fields] = state;
+            bool const isFolder = recordsFolder(fields);
+            std::wstring const key = keyBelow(tree.folder, path, isFolder);
+            std::wstring const counterpart = other.pathFor(key, isFolder);
+            if (records(other.states, counterpart, isFolder))
+                return false;
+            // The two copies that a conflict leaves have no counterparts.
+            return !key.ends_with(conflictExtension) || ItemVersion::at(counterpart);
+        });
     }
 }
 
@@ -195,11 +227,13 @@ void SyncPair::stateMissingIndex()
                     continue;
                 std::wstring const counterpart = dest.pathFor(keyBelow(sourceFolder, path, isFolder), isFolder);
                 ItemVersion const other = ItemVersion::at(counterpart);
-                std::time_t const time = entry->version.time.tv_sec;
                 if (other.kind != entry->version.kind || !isSameTime(other.time, entry->version.time))
                     continue;
-                srcStateList[path] = stateFields(time, generateFileHash(path));
-                destStateList[counterpart] = stateFields(time, generateFileHash(counterpart));
+                CopyOrigin const original(*this, path);
+                if (!isFolder && (original.version() != entry->version || original.isSavedSince()))
+                    continue;
+                srcStateList[path] = original.stateEntry();
+                setState(destStateList, counterpart, original);
             }
         } catch (boost::filesystem::filesystem_error const& error) {
             // One folder that can't be read is compared once it can; without the root there is nothing to go by.
@@ -216,6 +250,10 @@ void SyncPair::writeStateLists()
 {
     lastStateWrite = localTime();
     refreshRenameIds(*this);
+    if (stateFolder.empty()) {
+        dirty = false;
+        return;
+    }
 
     // A root that can't be seen just now stays noted as it was.
     NotedRoots roots = readNotedRoots(notedRootsFile());

@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include "support/disk_items.h"
+
 #include <ctime>
 #include <string>
 
@@ -14,6 +16,7 @@ struct SyncObject {
     std::wstring fullPath;
     std::wstring hash;
     bool isFolder = false;
+    ItemVersion version{}; // as a scan saw the item; nothing for a deletion
 };
 
 } // namespace Daxel

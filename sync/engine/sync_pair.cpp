@@ -55,14 +55,31 @@ void SyncPair::setStatePath(std::wstring const& folder)
 
 void SyncPair::setSourceFolder(std::wstring const& folder)
 {
-    sourceFolder = absoluteFolder(folder);
+    setFolder(sourceFolder, folder);
     SYNCPAIR_DEBUG("setSourceFolder() %s", nativeFromWide(sourceFolder).c_str());
 }
 
 void SyncPair::setDestFolder(std::wstring const& folder)
 {
-    destFolder = absoluteFolder(folder);
+    setFolder(destFolder, folder);
     SYNCPAIR_DEBUG("setDestFolder() %s", nativeFromWide(destFolder).c_str());
+}
+
+void SyncPair::setFolder(std::wstring& current, std::wstring const& folder)
+{
+    std::wstring path = absoluteFolder(folder);
+    if (path == current)
+        return;
+    current = std::move(path);
+    // The lists speak of the former place, where by now everything may be missing. The user may have moved both
+    // folders, so they are compared only when the next cycle begins.
+    mustCompare = mustCompare || !srcStateList.empty() || !destStateList.empty();
+    dirty = dirty || mustCompare;
+    for (Tree const& tree : {sourceTree(), destTree()}) {
+        tree.states.clear();
+        tree.changes.clear();
+        renameHashesClear(tree.folder);
+    }
 }
 
 void SyncPair::setTempFolder(std::wstring const& folder)
@@ -87,13 +104,14 @@ void SyncPair::initState()
         destFolder.clear();
         return;
     }
-    bool const isMissing = isStateMissing();
+    bool const isMissing = mustCompare || isStateMissing();
     if (!isMissing)
         loadStateFromDisk();
-    // A list without the other tells that one of the folders is new.
-    if (isMissing || srcStateList.empty() != destStateList.empty() ||
+    // An empty list tells that its folder is new.
+    if (isMissing || srcStateList.empty() || destStateList.empty() ||
         isRestored(sourceTree(), readNotedRoots(notedRootsFile())))
         stateMissingIndex();
+    mustCompare = false;
 }
 
 void SyncPair::syncCycle()
@@ -115,6 +133,8 @@ void SyncPair::syncCycle()
 
 void SyncPair::scanSrcChanges()
 {
+    if (mustCompare)
+        initState();
     scanUntilQuiet(*this, sourceTree(), 6, [](int, ScanResult const& found, int changes) {
         // Whoever moves folders about isn't done yet.
         bool const foldersMove = found.foldersAdded != 0 || found.foldersDeleted != 0;
@@ -125,14 +145,15 @@ void SyncPair::scanSrcChanges()
 
 void SyncPair::scanDestChanges()
 {
+    if (mustCompare)
+        initState();
     scanUntilQuiet(*this, destTree(), 3, [](int pass, ScanResult const&, int) { return 1000L * pass; });
     resolveRename(destTree(), sourceTree());
 }
 
 void SyncPair::lookForInnerDisks()
 {
-    for (std::wstring const& key :
-         innerDisks.look(stateFolder / (stateFileName + L"_disks.txt"), {sourceTree(), destTree()})) {
+    for (std::wstring const& key : innerDisks.look(stateFile(L"_disks.txt"), {sourceTree(), destTree()})) {
         // An earlier pass may have seen changes there.
         purgeSyncListByPrefix(key, srcSyncList);
         purgeSyncListByPrefix(key, destSyncList);

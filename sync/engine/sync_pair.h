@@ -17,6 +17,7 @@
 #include <boost/date_time/posix_time/ptime.hpp>
 #include <boost/filesystem/path.hpp>
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -38,6 +39,7 @@ public:
     SyncPair& operator=(SyncPair const&) = delete;
 
     void setStatePath(std::wstring const& folder);
+    // When one of these changes, what the pair knows about both is forgotten.
     void setSourceFolder(std::wstring const& folder);
     void setDestFolder(std::wstring const& folder);
     void setTempFolder(std::wstring const& folder);
@@ -77,12 +79,16 @@ public:
     boost::filesystem::path notedRootsFile() const;
     boost::filesystem::path stepJournalFile() const;
     void replaySteps();
+    void forgetWhatOneListKnows();
     void lookForInnerDisks();
 
     // Content hashes. That of a folder begins with "+"; a plain folder takes its own along when it is renamed.
     std::wstring generateFileHash(std::wstring const& path);
     bool setFolderRenameId(std::wstring const& folder);
     std::wstring getFolderRenameId(std::wstring const& folder);
+    // Runs a change of containers below a folder that leaves their texts and times as they are. Else their next
+    // renaming would look like a deletion, and a file that can't be decrypted for now.
+    void renewContainers(std::wstring const& folder, std::function<void()> const& renew);
 
     // Scans. What they find goes to the sync list and to the maps of hashes.
     ScanResult scanForUpdates(Tree const& tree, int pauseEvery);
@@ -133,8 +139,9 @@ public:
     boost::filesystem::path tempFolder;
     StateList srcStateList, destStateList;
     SyncList srcSyncList, destSyncList;
-    bool dirty = false; // a state list has changed since it was written
-    int phase = 0;      // 7 between two cycles
+    bool dirty = false;       // a state list has changed since it was written
+    bool mustCompare = false; // a folder has changed since the state was read
+    int phase = 0;            // 7 between two cycles
     HashToPath srcFileRenameHashAdd, srcFileRenameHashDel, srcFolderRenameHashAdd, srcFolderRenameHashDel,
         destFileRenameHashAdd, destFileRenameHashDel, destFolderRenameHashAdd, destFolderRenameHashDel;
     std::vector<std::vector<std::wstring>> notifications; // {type, message}
@@ -144,6 +151,11 @@ public:
     std::wstring sourceFolder, destFolder;
     std::unique_ptr<ISyncCopyHandler> copyHandler;
     InnerDisks innerDisks;
+
+private:
+    void setFolder(std::wstring& current, std::wstring const& folder);
+    // Empty as long as there is no folder for the state.
+    boost::filesystem::path stateFile(wchar_t const* ending) const;
 };
 
 } // namespace Daxel

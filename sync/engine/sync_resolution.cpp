@@ -3,6 +3,7 @@
 #include "engine/root_folders.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
+#include "support/file_copies.h"
 #include "support/path_relations.h"
 
 #include <boost/thread/thread.hpp>
@@ -46,7 +47,13 @@ public:
 
     void resolve(SyncObject const& change1, SyncObject const& change2)
     {
-        if (isBack(tree1_, change1) || isBack(tree2_, change2))
+        bool const isAnyBack = isBack(tree1_, change1) || isBack(tree2_, change2);
+        // Also if the copy fails: missed anew, the item would seem to have been deleted after it was saved.
+        if (isAnyBack || isOutdated(change1, change2) || isOutdated(change2, change1)) {
+            pair_.delState(tree1_.states, change1.fullPath, change1.isFolder);
+            pair_.delState(tree2_.states, change2.fullPath, change2.isFolder);
+        }
+        if (isAnyBack)
             return;
         if (change1.timestamp > change2.timestamp)
             carryOver(tree1_, change1, tree2_);
@@ -72,6 +79,11 @@ private:
         Tree const* to;
     };
 
+    static bool isOutdated(SyncObject const& deletion, SyncObject const& save)
+    {
+        return deletion.deletion && !save.deletion && deletion.timestamp <= save.timestamp;
+    }
+
     static bool isBack(Tree const& tree, SyncObject const& change)
     {
         return change.deletion && !tree.lacks(change.fullPath, change.isFolder);
@@ -94,7 +106,9 @@ private:
         if (ItemVersion::at(target).kind == kindOf(deletion) && !pair_.doDelete(target, deletion.isFolder)) {
             if (deletion.isFolder)
                 keptFolders_.push_back({&from, deletion, &to});
-            return;
+            // Forgotten, a deletion that met a save can't look newer than that in the next cycle.
+            if (deletion.isFolder || pair_.mayReplace(target))
+                return;
         }
         pair_.delState(from.states, deletion.fullPath, deletion.isFolder);
         pair_.delState(to.states, target, deletion.isFolder);
@@ -104,7 +118,8 @@ private:
     {
         if (pair_.isLeftAlone(change.fullPath) || pair_.isLeftAlone(target))
             return true;
-        removeOtherKind(from, change, to);
+        if (!removeOtherKind(from, change, to) && !makeRoom(from, change, to, target))
+            return true;
         if (!pair_.mayReplace(target))
             return true;
         if (ItemVersion::at(change.fullPath).kind != kindOf(change))
@@ -124,15 +139,42 @@ private:
     }
 
     // Where a file has replaced a folder of its name, or the reverse, the old item's counterpart has to make room. It
-    // stays when somebody has just changed it, or put something into it.
-    void removeOtherKind(Tree const& from, SyncObject const& change, Tree const& to)
+    // stays when somebody has just changed it, or put something into it. False when there was none.
+    bool removeOtherKind(Tree const& from, SyncObject const& change, Tree const& to)
     {
         std::wstring const key = keyBelow(from.folder, change.fullPath, change.isFolder);
         SyncObject const old{true, 0, from.pathFor(key, !change.isFolder), {}, !change.isFolder};
         std::wstring const oldTarget = to.pathFor(key, old.isFolder);
         auto const state = to.states.find(oldTarget);
-        if (state != to.states.end() && recordsFolder(state->second) == old.isFolder && !isBack(from, old))
-            remove(from, old, to, oldTarget);
+        if (state == to.states.end() || recordsFolder(state->second) != old.isFolder || isBack(from, old))
+            return false;
+        remove(from, old, to, oldTarget);
+        return true;
+    }
+
+    // One device has a file and the other a folder of that name, and nobody has deleted either. The file gets a name of
+    // its own. False when that was the change itself: it's carried over once a scan has seen the new name.
+    bool makeRoom(Tree const& from, SyncObject const& change, Tree const& to, std::wstring const& target)
+    {
+        ItemKind const there = ItemVersion::at(target).kind;
+        if (change.isFolder && there == ItemKind::file)
+            giveOwnName(keyBelow(to.folder, target, false));
+        if (change.isFolder || there != ItemKind::folder || from.isStray(change))
+            return true;
+        giveOwnName(keyBelow(from.folder, change.fullPath, false));
+        return false;
+    }
+
+    void giveOwnName(std::wstring const& key)
+    {
+        std::wstring const newKey = key + conflictSuffix();
+        for (Tree const* const tree : {&tree1_, &tree2_}) {
+            std::wstring const file = tree->pathFor(key, false), renamed = tree->pathFor(newKey, false);
+            if (ItemVersion::at(file).kind != ItemKind::file)
+                continue;
+            moveWithoutReplacing(file, renamed);
+            pair_.updateStateListByParent(file, renamed, tree->states);
+        }
     }
 
     void settleSameSecond(SyncObject const& change1, SyncObject const& change2)

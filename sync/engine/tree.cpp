@@ -1,5 +1,6 @@
 #include "engine/tree.h"
 
+#include "engine/recorded_files.h"
 #include "support/path_relations.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -45,9 +46,9 @@ bool Tree::lacks(std::wstring const& path, bool isFolder) const
 bool Tree::isAsKnown(std::wstring const& path, ItemVersion const& now) const
 {
     if (SyncObject const* const change = changeOf(path))
-        return now.time.tv_sec <= change->timestamp;
+        return now == change->version;
     auto const state = states.find(path);
-    return state != states.end() && now.time.tv_sec <= recordedTime(state->second);
+    return state != states.end() && isAsRecorded(path, now, state->second);
 }
 
 SyncObject const* Tree::changeOf(std::wstring const& path) const

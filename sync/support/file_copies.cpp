@@ -1,5 +1,8 @@
 #include "support/file_copies.h"
 
+#include "support/clock.h"
+#include "support/path_relations.h"
+
 #include <Brimcore/foundation/replace_file.h>
 
 #include <boost/filesystem/operations.hpp>
@@ -26,6 +29,11 @@ bool isStill(boost::filesystem::path const& source, ItemVersion const& before)
 }
 
 } // namespace
+
+std::wstring conflictSuffix()
+{
+    return L"." + std::to_wstring(Clock::now()).append(conflictExtension);
+}
 
 bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sourceBefore,
                  boost::filesystem::path const& target, ItemVersion const& targetBefore)

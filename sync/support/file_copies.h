@@ -6,7 +6,12 @@
 
 #include <boost/filesystem/path.hpp>
 
+#include <string>
+
 namespace Daxel {
+
+// For the name of a file whose own name is taken by something that has to stay as well.
+std::wstring conflictSuffix();
 
 // The last step of every copyFile. Gives the finished file the time that its source had when the copy began, and moves
 // it to the target. False when the target isn't any more what it was then: somebody has saved there, and that is newer.

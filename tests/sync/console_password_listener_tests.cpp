@@ -43,6 +43,20 @@ TEST(ConsolePasswordListener, GivesThePasswordThatWasSet)
     }
 }
 
+TEST(ConsolePasswordListener, ForgetsThePassword)
+{
+    ZuPtr<ConsolePwdListener> const listener = ConsolePwdListener::create();
+    for (char const* const nothing : {"", static_cast<char const*>(nullptr)}) {
+        listener->setPassword("abc");
+        listener->setPassword(nothing);
+        ZuBuffer password;
+        EXPECT_EQ(listener->onNeedPassword(nullptr, ZuStat(L"a.txt", ZuStatField::name), toEncrypt, wantsStore, 0,
+                                           password, nullptr),
+                  ZuPasswordListener::none);
+        EXPECT_EQ(password.size(), 0u);
+    }
+}
+
 // Runs the listener on a terminal of its own, where a user types keys once they are asked for. Answers what stood on
 // the screen, with the password in brackets.
 std::string onTerminal(unsigned int attempt, std::string const& keys)

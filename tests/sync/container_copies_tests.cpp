@@ -315,6 +315,30 @@ TEST_F(ContainerTest, NothingIsLostWhenContainersAreHandledLikeFiles)
     }
 }
 
+// The new key isn't known here yet, and another device renames the container.
+TEST_F(ContainerTest, ARenamedContainerIsRecognisedAfterItsRekeying)
+{
+    fs::create_directory(folder / "state");
+    Clock::sleep = [](auto) {};
+    save(inside / "a", "text");
+    SyncPair pair;
+    log4cplus::Logger::getRoot().removeAllAppenders();
+    auto* const copies = new CryptoSyncCopyHandler(handler);
+    pair.setSyncCopyHandler(copies);
+    pair.setStatePath((folder / "state").wstring());
+    pair.setSourceFolder(inside.wstring());
+    pair.setDestFolder(outside.wstring());
+    pair.setTempFolder(temp.wstring());
+    pair.initState();
+    pair.syncCycle();
+    pair.renewContainers(outside.wstring(),
+                         [&] { EXPECT_EQ(copies->changeAssetKey(outside.wstring(), "new", 1, "new key"), 1); });
+    fs::rename(outside / "a.daxel", outside / "b.daxel");
+    pair.syncCycle();
+    EXPECT_FALSE(fs::exists(inside / "a"));
+    EXPECT_EQ(readFile(inside / "b"), "text");
+}
+
 // Cloud clients rename what they have downloaded, and some go on the next day.
 TEST_F(ContainerTest, ADownloadIsLeftToTheCloudClient)
 {

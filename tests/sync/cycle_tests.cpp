@@ -161,20 +161,27 @@ TEST_F(Cycle, PausesBetweenTheAttemptsAtALockedFile)
     EXPECT_EQ(container("b"), std::nullopt);
 }
 
-// Each device has made something of the same name. Pauses for every file in the folder would hold up all others.
-TEST_F(Cycle, DoesntWaitForAFolderWhoseNameAFileHas)
+// Each device has made something of the same name, and the plain tree can't hold both.
+TEST_F(Cycle, GivesAFileWhoseNameAFolderHasAnother)
 {
     savePlain("notes", "a file");
     saveContainer("notes/a", "in a folder");
+    savePlain("papers/a", "in a folder");
+    saveContainer("papers", "a file");
     pair->scanSrcChanges();
     pair->scanDestChanges();
     std::chrono::milliseconds slept{0};
     Clock::sleep = [&](std::chrono::milliseconds time) { slept += time; };
     pair->syncChanges();
-    EXPECT_EQ(slept.count(), 0);
-    EXPECT_TRUE(messages().contains(L"Could not copy a.daxel"));
-    EXPECT_EQ(plain("notes"), "a file");
-    EXPECT_EQ(container("notes/a"), "in a folder");
+    EXPECT_EQ(slept.count(), 0); // pauses for every file in the folder would hold up all others
+    std::string const suffix = "." + std::to_string(now) + ".daxel_conflict";
+    cycle();
+    expectBoth({{"notes" + suffix, "a file"},
+                {"notes/", ""},
+                {"notes/a", "in a folder"},
+                {"papers" + suffix, "a file"},
+                {"papers/", ""},
+                {"papers/a", "in a folder"}});
 }
 
 TEST_F(Cycle, KeepsBothVersionsOfTheSameSecond)

@@ -79,6 +79,25 @@ TEST_F(Deletions, WaitForACounterpartThatWasJustSaved)
     EXPECT_EQ(plain("a"), "saved after the scan");
 }
 
+// Missed anew by the next cycle, the item would seem to have been deleted after it was saved.
+TEST_F(Deletions, AreForgottenWhenTheCounterpartWasJustSaved)
+{
+    for (char const* const name : {"a", "b", "docs/c", "docs/d"})
+        savePlain(name, "old");
+    cycle();
+    fs::remove(inside / "a");
+    fs::remove(outside / "b.daxel");
+    fs::remove_all(outside / "docs");
+    scan();
+    saveContainer("a", "new");
+    savePlain("b", "new");
+    savePlain("docs/c", "new");
+    carryOver();
+    cycle();
+    EXPECT_EQ(plainTree(), (Tree{{"a", "new"}, {"b", "new"}, {"docs/", ""}, {"docs/c", "new"}}));
+    EXPECT_EQ(encryptedTree(), plainTree());
+}
+
 // The engine notes each deletion first, and on a busy disk that takes its time: here, until somebody reads the pipe.
 TEST_F(Deletions, SpareAFileThatIsSavedWhileTheyAreNoted)
 {
@@ -219,6 +238,25 @@ TEST_F(Deletions, AreRememberedWhenOnlyOneListWasWritten)
     cycle();
     EXPECT_EQ(plain("a"), "new");
     EXPECT_EQ(container("a"), "new");
+}
+
+// The end came between the deletion and the note that it was done.
+TEST_F(Deletions, AreTakenForDoneWhenSomethingElseLiesThere)
+{
+    savePlain("made anew", "old");
+    savePlain("still there", "old");
+    cycle();
+    std::string steps;
+    for (std::string const name : {"made anew", "still there"}) {
+        fs::remove(inside / name);
+        writeFile(pair->stepJournalFile().native(), (outside / (name + ".daxel")).native() + '\n');
+        if (name == "made anew")
+            saveContainer(name, "new");
+        start();
+        cycle();
+    }
+    EXPECT_EQ(plainTree(), (Tree{{"made anew", "new"}}));
+    EXPECT_EQ(encryptedTree(), plainTree());
 }
 
 // A full disk has cut the last note, and the others are about folders that the pair had before.

@@ -134,7 +134,8 @@ TEST_F(OneFileZip, AFailureLeavesTheOldArchive)
     EXPECT_EQ(zipenc(missing.c_str(), archive.c_str(), "secret"), static_cast<int>(ZuStatus::fileNotFound));
     EXPECT_EQ(zipenc_meta(file.c_str(), archive.c_str(), "secret", missing.c_str()),
               static_cast<int>(ZuStatus::fileNotFound));
-    EXPECT_EQ(zipenc(file.c_str(), archive.c_str(), nullptr), static_cast<int>(ZuStatus::noPasswordGiven));
+    for (char const* const nothing : {"", static_cast<char const*>(nullptr)})
+        EXPECT_EQ(zipenc(file.c_str(), archive.c_str(), nothing), static_cast<int>(ZuStatus::noPasswordGiven));
     EXPECT_EQ(zipenc_meta(namesake.c_str(), archive.c_str(), "secret", meta.c_str()),
               static_cast<int>(ZuStatus::invalidArgument));
     EXPECT_EQ(zipenc(nullptr, archive.c_str(), "secret"), static_cast<int>(ZuStatus::missingName));

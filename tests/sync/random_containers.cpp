@@ -26,14 +26,20 @@ public:
 
     ISyncCopyHandler* newHandler(fs::path const& inside, fs::path const& outside) override
     {
-        auto* const handler = new StandInHandler(inside.wstring(), outside.wstring(), random_());
-        handler->duringCopy = duringCopy;
-        handler->afterCopy = afterCopy;
-        return handler;
+        handler_ = new StandInHandler(inside.wstring(), outside.wstring(), random_());
+        handler_->duringCopy = duringCopy;
+        handler_->afterCopy = afterCopy;
+        return handler_;
+    }
+
+    void setFolders(fs::path const& inside, fs::path const& outside) override
+    {
+        handler_->setFolders(inside.wstring(), outside.wstring());
     }
 
 private:
     std::mt19937 random_;
+    StandInHandler* handler_ = nullptr;
 };
 
 // The handler forgets its key before each copy: that makes it ask for it in the middle.
@@ -110,9 +116,14 @@ public:
 
     ISyncCopyHandler* newHandler(fs::path const& inside, fs::path const& outside) override
     {
-        auto* const handler = new InterruptedHandler(*this);
-        setFolders(*handler, inside, outside);
-        return handler;
+        handler_ = new InterruptedHandler(*this);
+        setFolders(inside, outside);
+        return handler_;
+    }
+
+    void setFolders(fs::path const& inside, fs::path const& outside) override
+    {
+        setFolders(*handler_, inside, outside);
     }
 
 private:
@@ -125,6 +136,7 @@ private:
 
     fs::path const temp_;
     CryptoSyncCopyHandler device_;
+    InterruptedHandler* handler_ = nullptr;
     std::map<std::string, std::string> texts_; // decrypting each container once is enough
 };
 

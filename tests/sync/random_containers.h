@@ -25,6 +25,8 @@ public:
 
     // For a new pair, which takes it over.
     virtual ISyncCopyHandler* newHandler(std::filesystem::path const& inside, std::filesystem::path const& outside) = 0;
+    // For the last one.
+    virtual void setFolders(std::filesystem::path const& inside, std::filesystem::path const& outside) = 0;
 };
 
 // Fast.

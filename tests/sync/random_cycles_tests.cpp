@@ -1,10 +1,14 @@
 #include "helpers/temporary_folder.h"
+#include "killed_process.h"
 #include "random_users.h"
 #include "support/clock.h"
 
 #include <boost/system/system_error.hpp>
 #include <gtest/gtest.h>
 #include <log4cplus/logger.h>
+
+#include <algorithm>
+#include <ranges>
 
 namespace Daxel {
 namespace {
@@ -28,12 +32,14 @@ public:
             users_.now += slept_ / std::chrono::seconds(1);
             slept_ %= std::chrono::seconds(1);
             users_.copied.clear();
-            disturb(1);
             mayEnd();
+            disturb(1);
         };
         users_.isKilled = seed % 2 == 0;
+        users_.isMoved = seed % 5 == 0;
         start();
     }
+    ~RandomRun() { KilledProcess::dieAt(0); }
 
     // Nothing, or what went wrong.
     std::string play()
@@ -63,16 +69,16 @@ private:
         containers_->duringCopy = [this](boost::filesystem::path const& source) {
             users_.copied = source.native();
             users_.note("copying " + source.native().substr(folder_.path().native().size()));
-            disturb(1);
             mayEnd();
+            disturb(1);
             int const fate = isQuiet_ ? 0 : users_.random(20);
             if (fate == 1)
                 throw boost::system::system_error(boost::system::errc::make_error_code(boost::system::errc::io_error));
             return fate != 2;
         };
         containers_->afterCopy = [this] {
-            disturb(1);
             mayEnd();
+            disturb(1);
         };
         pair_->setSyncCopyHandler(containers_->newHandler(inside_, outside_));
         pair_->setStatePath(state_.wstring());
@@ -83,29 +89,62 @@ private:
         pair_->initState();
     }
 
-    // The process may be killed at any moment.
+    // Thrown once the process has been killed: before any call that changes something, or at any other moment.
     struct Killed {};
 
     void mayEnd()
     {
-        if (!isQuiet_ && users_.isKilled && users_.random(40) == 0)
+        if (KilledProcess::isDead() || (mayBeKilled() && users_.random(40) == 0))
             throw Killed();
     }
 
+    bool mayBeKilled() { return !isQuiet_ && users_.isKilled; }
+
+    // Few cycles have more calls than that.
+    void chooseItsEnd() { KilledProcess::dieAt(mayBeKilled() && users_.random(2) == 0 ? 1 + users_.random(80) : 0); }
+
     void cycle()
     {
+        chooseItsEnd();
         try {
             runCycle();
+            if (KilledProcess::isDead())
+                throw Killed();
             ++users_.cycles;
         } catch (Killed const&) {
-            users_.note("killed");
-            start();
+            restart();
+        } catch (std::exception const&) {
+            if (!KilledProcess::isDead())
+                throw;
+            restart();
+        }
+        KilledProcess::dieAt(0);
+    }
+
+    void restart()
+    {
+        for (bool isKilled = true; isKilled;) {
+            users_.noteKill();
+            pair_.reset();
+            KilledProcess::dieAt(0);
+            disturb(4);
+            chooseItsEnd();
+            try {
+                start();
+                isKilled = KilledProcess::isDead();
+            } catch (std::exception const&) {
+                isKilled = KilledProcess::isDead();
+                if (!isKilled)
+                    throw;
+            }
         }
     }
 
     void runCycle()
     {
         users_.note("cycle");
+        if (!isQuiet_ && users_.isMoved && users_.random(4) == 0)
+            moveFolder(RandomUsers::Side(users_.random(2)));
         if (users_.random(2) == 0) {
             pair_->syncCycle();
             return;
@@ -120,23 +159,37 @@ private:
         pair_->syncEnd();
     }
 
-    // A real container is read later than the stand-in: a change that a copy has caught in passing may meet the next
-    // one in the same second, and then both versions are kept, under names that differ. Nobody renames the one in the
-    // encrypted tree after the user has renamed the other.
-    bool mayDiffer(RandomUsers::Tree const& plain, RandomUsers::Tree const& encrypted) const
+    // The user moves a whole folder of the pair, and the host tells the engine.
+    void moveFolder(RandomUsers::Side side)
     {
-        auto const isConflictCopy = [](auto const& item) { return item.first.ends_with(".daxel_conflict"); };
-        return users_.isKilled || (isReal_ && (std::ranges::any_of(plain, isConflictCopy) ||
-                                               std::ranges::any_of(encrypted, isConflictCopy)));
+        KilledProcess::Bystander const user;
+        fs::path& folder = side == RandomUsers::user ? inside_ : outside_;
+        fs::path const place = folder.native() + std::string(1 + users_.random(2), 'm');
+        fs::rename(folder, place);
+        folder = place;
+        users_.setRoot(side, place);
+        containers_->setFolders(inside_, outside_);
+        side == RandomUsers::user ? pair_->setSourceFolder(place.wstring()) : pair_->setDestFolder(place.wstring());
+    }
+
+    // After a conflict each tree keeps its own version, and the other one under a name that the other tree hasn't got.
+    bool areInStep(RandomUsers::Tree plain, RandomUsers::Tree encrypted) const
+    {
+        for (RandomUsers::Tree* const tree : {&plain, &encrypted})
+            std::erase_if(*tree, [](auto const& item) { return item.first.ends_with(".daxel_conflict"); });
+        if (users_.hasSeenConflict())
+            return std::ranges::equal(plain | std::views::keys, encrypted | std::views::keys);
+        return plain == encrypted;
     }
 
     void disturb(int most)
     {
+        KilledProcess::Bystander const users;
         if (!isQuiet_)
             users_.work(most);
     }
 
-    std::string complaint() const
+    std::string complaint()
     {
         std::string text;
         auto const plain = users_.tree(RandomUsers::user), encrypted = users_.tree(RandomUsers::device);
@@ -144,7 +197,7 @@ private:
             for (auto const& [where, tree] : {std::pair("plain", &plain), {"encrypted", &encrypted}})
                 if (std::ranges::none_of(*tree, [&](auto const& item) { return item.second == saved; }))
                     text += saved + " is lost in the " + where + " tree\n";
-        if (plain != encrypted && !mayDiffer(plain, encrypted))
+        if (!areInStep(plain, encrypted))
             text += "the trees differ:\n";
         if (!pair_->ok)
             text += "the pair has given up\n";
@@ -156,7 +209,8 @@ private:
     }
 
     TemporaryFolder const folder_{"/dev/shm"};
-    fs::path const inside_ = folder_ / "in", outside_ = folder_ / "out", state_ = folder_ / "state";
+    fs::path inside_ = folder_ / "in", outside_ = folder_ / "out";
+    fs::path const state_ = folder_ / "state";
     bool const isReal_;
     std::unique_ptr<RandomContainers> const containers_;
     RandomUsers users_;

@@ -1,5 +1,6 @@
 #include "random_users.h"
 
+#include "engine/ignored_files.h"
 #include "helpers/temporary_folder.h"
 #include "support/path_relations.h"
 
@@ -74,19 +75,38 @@ void RandomUsers::work(int most)
     }
 }
 
-RandomUsers::Tree RandomUsers::tree(Side side) const
+RandomUsers::Tree RandomUsers::tree(Side side)
 {
     Tree tree;
     for (fs::directory_entry const& entry : fs::recursive_directory_iterator(roots_[side])) {
         std::string name = entry.path().native().substr(roots_[side].native().size() + 1);
+        hasSeenConflict_ |= name.find(".daxel_conflict") != name.npos;
         if (entry.is_directory())
             tree[name + '/'];
-        else if (side == user && entry.path().filename() != ".rid")
+        else if (side == user && !IgnoredFiles::ignore(entry.path().filename().native(), ItemKind::file))
             tree[name] = readFile(entry.path());
         else if (side == device && name.ends_with(".daxel"))
             tree[name.substr(0, name.size() - 6)] = containers_.unpack(readFile(entry.path()));
     }
     return tree;
+}
+
+void RandomUsers::noteKill()
+{
+    note("killed");
+    pair = nullptr;
+    noteChange({});
+}
+
+// What is saved under the old name of a file that was renamed and then changed may be older than its deletion.
+void RandomUsers::noteChange(std::string const& name)
+{
+    for (auto& renamings : renamings_)
+        for (auto& [oldName, renaming] : renamings)
+            if (renaming.newName.starts_with(name)) {
+                renaming.isRecognisable = false;
+                ledger_.erase(renaming.savedText);
+            }
 }
 
 void RandomUsers::note(std::string const& event)
@@ -98,11 +118,17 @@ void RandomUsers::note(std::string const& event)
 void RandomUsers::save(View& view)
 {
     std::string const name = pick(view.own, false);
-    if (name.empty() || !mayTouch(view, name))
+    if (name.empty() || !(mayTouch(view, name) || isMovedAway(view, name)))
         return;
     touch(view, name);
     ledger_.erase(view.own[name]);
-    write(view.side, name);
+    noteChange(name);
+    std::string const text = write(view.side, name);
+    if (auto const renaming = renamings_[!view.side].find(name); renaming != renamings_[!view.side].end()) {
+        renaming->second.savedText = text;
+        if (!renaming->second.isRecognisable)
+            ledger_.erase(text);
+    }
 }
 
 void RandomUsers::create(View& view)
@@ -129,6 +155,7 @@ void RandomUsers::remove(View& view)
         return;
     touch(view, name);
     forEachIn(view.own, name, [&](auto const& item) { ledger_.erase(item.second); });
+    noteChange(name);
     note((view.side == user ? "user removes " : "device removes ") + name);
     fs::remove_all(pathOf(view.side, name));
 }
@@ -143,11 +170,17 @@ void RandomUsers::move(View& view)
         return;
     touch(view, from);
     note((view.side == user ? "user moves " : "device moves ") + from + " to " + to);
-    fs::rename(pathOf(view.side, from), pathOf(view.side, to));
-    sign(view.side, to);
     forEachIn(view.own, from, [&](auto const& item) {
         lastHand_[to + item.first.substr(from.size())] = {view.side, cycles};
+        std::string const newName = to + item.first.substr(from.size());
+        for (auto& [oldName, renaming] : renamings_[view.side])
+            if (renaming.newName == item.first)
+                renaming.newName = newName;
+        if (isKnownText(view.side, item.first))
+            renamings_[view.side][item.first] = {newName, {}};
     });
+    fs::rename(pathOf(view.side, from), pathOf(view.side, to));
+    sign(view.side, to);
 }
 
 fs::path RandomUsers::pathOf(Side side, std::string const& name) const
@@ -203,7 +236,7 @@ bool RandomUsers::isFree(View const& view, std::string const& name, bool isNewTe
     bool isFree = !isContested && !view.own.contains(file) && !view.own.contains(folder);
     auto const check = [&](auto const& item) {
         bool const isSavedOver = isNewText && item.first == name;
-        isFree = isFree && isLeftBy(view.side, item.first) && (isSavedOver || !isKilled);
+        isFree = isFree && isLeftBy(view.side, item.first) && (isSavedOver || !(isKilled || isMoved));
     };
     forEachIn(view.other, folder, check);
     for (std::string path = file; !path.empty(); path = withoutSlash(parentOf(path)))
@@ -217,12 +250,33 @@ bool RandomUsers::isLeftBy(Side side, std::string const& name) const
     return hand != lastHand_.end() && hand->second.side == side;
 }
 
+// Nobody has deleted the file: saved here, it stays under this name too.
+bool RandomUsers::isMovedAway(View const& view, std::string const& name) const
+{
+    auto const renaming = renamings_[!view.side].find(name);
+    return renaming != renamings_[!view.side].end() && renaming->second.isRecognisable && !view.other.contains(name) &&
+           !view.other.contains(name + '/');
+}
+
 bool RandomUsers::isKnown(Side side, std::string const& name) const
 {
+    if (!pair)
+        return lastHand_.contains(name);
     std::wstring const path = pathOf(side, name).wstring();
     StateList const& states = side == user ? pair->srcStateList : pair->destStateList;
     auto const state = states.lower_bound(path);
     return (state != states.end() && liesIn(path, state->first)) || liesIn(path, copied.wstring());
+}
+
+// Saved and then moved, a file can't be told from one that was deleted beside a new one.
+bool RandomUsers::isKnownText(Side side, std::string const& name) const
+{
+    if (!pair || isFolder(name))
+        return false;
+    std::wstring const path = pathOf(side, name).wstring();
+    StateList const& states = side == user ? pair->srcStateList : pair->destStateList;
+    auto const state = states.find(path);
+    return state != states.end() && state->second[1] == pair->generateFileHash(path);
 }
 
 // Everybody looks at whole seconds, so a change within the second of the other one's would pass for the same.
@@ -237,14 +291,9 @@ void RandomUsers::touch(View const& view, std::string const& name)
     });
 }
 
-void RandomUsers::write(Side side, std::string const& name)
+std::string RandomUsers::write(Side side, std::string const& name)
 {
-    StateList const& states = side == user ? pair->srcStateList : pair->destStateList;
     fs::path const path = pathOf(side, name);
-    auto const state = states.find(path.wstring());
-    if (state != states.end() && !recordsFolder(state->second))
-        now = std::max(now, recordedTime(state->second) + 1);
-
     std::string const text = "text " + std::to_string(++saves_);
     note((side == user ? "user saves " : "device saves ") + name + ": " + text);
     writeFile(path, side == user ? text : containers_.pack(text));
@@ -252,12 +301,15 @@ void RandomUsers::write(Side side, std::string const& name)
     ::utimensat(AT_FDCWD, path.c_str(), times, 0);
     ledger_.insert(text);
     sign(side, name);
+    return text;
 }
 
 void RandomUsers::sign(Side side, std::string name)
 {
-    for (; !name.empty(); name = parentOf(name))
+    for (; !name.empty(); name = parentOf(name)) {
         lastHand_[name] = {side, cycles};
+        renamings_[side].erase(name);
+    }
 }
 
 } // namespace Daxel

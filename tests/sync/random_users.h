@@ -30,7 +30,9 @@ public:
 
     // Path to text; folders end in a slash.
     using Tree = std::map<std::string, std::string>;
-    Tree tree(Side side) const;
+    Tree tree(Side side);
+    // Whether it has ever shown both versions of a conflict.
+    bool hasSeenConflict() const { return hasSeenConflict_; }
 
     std::set<std::string> const& ledger() const { return ledger_; }
 
@@ -43,8 +45,14 @@ public:
     // Whether the engine is killed now and then. What was deleted shortly before can come back, and would meet what has
     // taken its name since.
     bool isKilled = false;
+    // Whether one of the two folders is moved to another place now and then. The engine forgets what it knew.
+    bool isMoved = false;
+    void setRoot(Side side, std::filesystem::path const& root) { roots_[side] = root; }
 
+    // Null while the engine doesn't run.
     SyncPair* pair = nullptr;
+    // What it knew is gone: it may not recognise any more what has got another name.
+    void noteKill();
     // Seconds since 1970 on everybody's clock.
     std::time_t now = 1'600'000'000;
     // The file that the engine is copying right now: it will know that name in a moment.
@@ -76,16 +84,27 @@ private:
     bool mayTouch(View const& view, std::string const& name) const;
     bool isFree(View const& view, std::string const& name, bool isNewText) const;
     bool isLeftBy(Side side, std::string const& name) const;
+    bool isMovedAway(View const& view, std::string const& name) const;
     bool isKnown(Side side, std::string const& name) const;
+    bool isKnownText(Side side, std::string const& name) const;
     void touch(View const& view, std::string const& name);
-    void write(Side side, std::string const& name);
+    void noteChange(std::string const& name);
+    std::string write(Side side, std::string const& name);
     void sign(Side side, std::string name);
 
     std::mt19937 random_;
-    std::filesystem::path const roots_[2];
+    std::filesystem::path roots_[2];
     RandomContainers& containers_;
     std::set<std::string> ledger_;
     std::map<std::string, Hand> lastHand_; // on this name
+
+    // An old name that one of them has given up for another, and what the other one has saved there since.
+    struct Renaming {
+        std::string newName, savedText;
+        bool isRecognisable = true; // else it can't be told from a deletion beside a new file
+    };
+    std::map<std::string, Renaming> renamings_[2];
+    bool hasSeenConflict_ = false;
     int saves_ = 0;
     int names_ = 0;
     std::string story_;

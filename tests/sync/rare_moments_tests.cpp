@@ -118,6 +118,17 @@ TEST_F(RareMoments, ASaveInTheSecondOfItsCopy)
     EXPECT_EQ(container("a"), "third");
 }
 
+// Another device's clock is wrong, and beside its date everything that is saved today looks old.
+TEST_F(RareMoments, ASaveOverAFileFromTheFuture)
+{
+    saveContainer("a", "first");
+    setTime(outside / "a.daxel", now + 1000);
+    cycle();
+    savePlain("a", "second");
+    cycle();
+    expectAgreement({{"a", "second"}});
+}
+
 // The copy of the second text was the last thing that the engine did, and nobody wrote it down.
 TEST_F(RareMoments, ARenamedFileWhoseOldNameHoldsSomethingElse)
 {

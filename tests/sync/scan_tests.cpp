@@ -3,6 +3,8 @@
 #include "support/clock.h"
 #include "synced_folders.h"
 
+#include <log4cplus/logger.h>
+
 #include <climits>
 #include <unistd.h>
 
@@ -82,7 +84,13 @@ TEST_F(Scan, GoesOnBesideAFolderThatCantBeRead)
     writeFile(mine / "open/a", "text");
     fs::permissions(mine / "closed", fs::perms::none);
     pair->setSourceFolder(mine.path().wstring());
+    pair->setLogFolder(mine.path().wstring());
+    log4cplus::Logger::getRoot().setLogLevel(log4cplus::ERROR_LOG_LEVEL);
     pair->scanForUpdates(pair->sourceTree(), 500);
+    log4cplus::Logger::getRoot().removeAllAppenders();
+    std::string const log = readFile(mine / "syncpair.log");
+    EXPECT_NE(log.find((mine / "closed").native()), log.npos) << log;
+    EXPECT_NE(log.find("Permission denied"), log.npos) << log;
     EXPECT_FALSE(pair->ok);
     EXPECT_EQ(messages(), (std::multiset<std::wstring>{L"STL exception, check logs"}));
     EXPECT_TRUE(pair->srcSyncList.contains(L"/open/a"));

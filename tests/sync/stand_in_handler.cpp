@@ -16,6 +16,12 @@ StandInHandler::StandInHandler(std::wstring inside, std::wstring outside, unsign
 {
 }
 
+void StandInHandler::setFolders(std::wstring inside, std::wstring outside)
+{
+    inside_ = std::move(inside);
+    outside_ = std::move(outside);
+}
+
 bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem::path destination)
 {
     boost::filesystem::path const target = handleExtension(destination.wstring());

@@ -16,6 +16,8 @@ class StandInHandler : public ISyncCopyHandler {
 public:
     StandInHandler(std::wstring inside, std::wstring outside, unsigned seed = 1);
 
+    void setFolders(std::wstring inside, std::wstring outside);
+
     // Called when the source has been read and nothing is written yet. Throw or answer false, and the copy fails.
     std::function<bool(boost::filesystem::path const& source)> duringCopy;
     std::function<void()> afterCopy;
@@ -34,7 +36,7 @@ public:
     static std::string textIn(std::string_view container);
 
 private:
-    std::wstring const inside_, outside_;
+    std::wstring inside_, outside_;
     std::mt19937 random_;
 };
 

@@ -89,6 +89,96 @@ TEST_F(State, OfAFormerFolderIsForgotten)
     EXPECT_EQ(readFile(top / "new/a"), "text");
 }
 
+// One after the other, as when a user has moved both to another disk. The host tells the running pair.
+TEST_F(State, OfAMovedFolderDeletesNothing)
+{
+    savePlain("a", "text");
+    savePlain("docs/b", "text");
+    cycle();
+    Tree const before = plainTree();
+    int copies = 0;
+    handler->duringCopy = [&](auto const&) { return ++copies > 0; };
+    auto const move = [this](fs::path& folder, std::string const& name, auto setFolder) {
+        fs::rename(folder, top / name);
+        folder = top / name;
+        (pair.get()->*setFolder)(folder.wstring());
+        handler->setFolders(inside.wstring(), outside.wstring());
+    };
+    move(inside, "plain files", &SyncPair::setSourceFolder);
+    cycle();
+    move(outside, "o", &SyncPair::setDestFolder);
+    cycle();
+    move(inside, "i", &SyncPair::setSourceFolder);
+    move(outside, "containers", &SyncPair::setDestFolder);
+    cycle();
+    EXPECT_TRUE(pair->ok);
+    EXPECT_EQ(plainTree(), before);
+    EXPECT_EQ(encryptedTree(), before);
+    EXPECT_EQ(copies, 0); // not even to compare them
+    fs::remove(inside / "a");
+    cycle();
+    EXPECT_EQ(container("a"), std::nullopt);
+}
+
+TEST_F(State, OfTwoMovedFoldersIsRebuiltAtTheNextStart)
+{
+    savePlain("a", "text");
+    cycle();
+    for (fs::path* const folder : {&inside, &outside}) {
+        fs::path const place = folder->native() + " moved";
+        fs::rename(*folder, place);
+        *folder = place;
+    }
+    start();
+    EXPECT_EQ(pair->srcStateList.size(), 1u);
+    EXPECT_EQ(pair->destStateList.size(), 1u);
+}
+
+// The end came after the first list was in its place.
+TEST_F(State, IsForgottenWhereOnlyOneListKnows)
+{
+    savePlain("deleted", "old");
+    savePlain("conflict", "of the user");
+    saveContainer("conflict", "of the other device");
+    cycle();
+    std::string const oldList = readFile(pair->stateFile1);
+    fs::remove(inside / "deleted");
+    fs::remove(outside / "deleted.daxel");
+    savePlain("new", "text");
+    cycle();
+    auto const conflict = std::pair(plainTree().size(), encryptedTree().size());
+    writeFile(pair->stateFile1, oldList);
+    savePlain("deleted", "made anew");
+    savePlain("new", "saved since");
+    start();
+    cycle();
+    EXPECT_EQ(plain("deleted"), "made anew");
+    EXPECT_EQ(container("deleted"), "made anew");
+    EXPECT_EQ(container("new"), "saved since");
+    EXPECT_EQ(std::pair(plainTree().size() - 1, encryptedTree().size() - 1), conflict);
+}
+
+TEST_F(State, IsKeptNowhereWithoutAStatePath)
+{
+    fs::path const current = fs::current_path();
+    fs::current_path(state);
+    std::unique_ptr<SyncPair> const other = quietPair();
+    other->setSyncCopyHandler(new StandInHandler(inside.wstring(), outside.wstring()));
+    other->setSourceFolder(inside.wstring());
+    other->setDestFolder(outside.wstring());
+    savePlain("a", "text");
+    savePlain("b", "text");
+    fs::remove_all(state / "Daxel_sync_state_disks.txt");
+    other->initState();
+    other->syncCycle();
+    fs::remove(inside / "b");
+    ++now;
+    other->syncCycle();
+    EXPECT_EQ(encryptedTree(), (Tree{{"a", "text"}}));
+    EXPECT_TRUE(fs::is_empty(state));
+    fs::current_path(current);
+}
+
 // After a crash the user copies yesterday's backup to where the folder was.
 TEST_F(State, OfTheFolderBeforeABackupWasRestoredDeletesNothing)
 {

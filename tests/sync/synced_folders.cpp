@@ -33,7 +33,7 @@ std::map<std::string, std::string> treeBelow(fs::path const& root, bool isEncryp
 
 } // namespace
 
-SyncedFolders::SyncedFolders() : top(folder_.path()), inside(top / "in"), outside(top / "out"), state(top / "state")
+SyncedFolders::SyncedFolders() : top(folder_.path())
 {
     for (fs::path const& folder : {inside, outside, state})
         fs::create_directory(folder);

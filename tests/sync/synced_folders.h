@@ -43,7 +43,9 @@ private:
     TemporaryFolder const folder_;
 
 protected:
-    std::filesystem::path const top, inside, outside, state;
+    std::filesystem::path const top;
+    std::filesystem::path inside = top / "in", outside = top / "out";
+    std::filesystem::path const state = top / "state";
     std::time_t now = 1'700'000'000;
     std::unique_ptr<SyncPair> pair;
     StandInHandler* handler = nullptr; // the pair's

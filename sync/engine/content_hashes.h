@@ -1,0 +1,13 @@
+// What tells two texts apart without keeping them.
+
+#pragma once
+
+#include <string>
+
+namespace Daxel {
+
+// Of the file's first bytes, as many as Md5Helper::MaxHashReadSize says; "0" for an empty file, and nothing for one
+// that can't be read.
+std::wstring hashOfFile(std::string const& path);
+
+} // namespace Daxel

@@ -1,0 +1,37 @@
+#include "engine/recorded_files.h"
+
+#include "engine/content_hashes.h"
+#include "engine/state_files.h"
+#include "support/clock.h"
+#include "support/md5_helper.h"
+
+#include <Brimcore/foundation/text_conversion.h>
+
+namespace Daxel {
+
+std::time_t timeToRecord(ItemVersion const& file, std::time_t readAt)
+{
+    std::time_t const time = file.time.tv_sec;
+    // A date further ahead comes from a clock that was wrong, and would be looked at again for ever.
+    bool const mayBeSavedUnseen = time >= readAt && time <= Clock::now() + 1;
+    return time - (mayBeSavedUnseen ? 1 : 0);
+}
+
+bool isAsRecorded(std::wstring const& path, ItemVersion const& now, std::vector<std::wstring> const& fields)
+{
+    std::time_t const recorded = recordedTime(fields), time = now.time.tv_sec;
+    // Beside a date that lies ahead, whatever is saved today looks old.
+    if (time < recorded)
+        return recorded <= Clock::now() + 1;
+    if (time != recorded + 1)
+        return time == recorded;
+    bool const isHashedWhole = now.size < Md5Helper::MaxHashReadSize() && !fields[1].empty();
+    return isHashedWhole && hashOfFile(nativeFromWide(path)) == fields[1];
+}
+
+bool isSameTime(timespec const& a, timespec const& b)
+{
+    return a.tv_sec == b.tv_sec && (a.tv_nsec == b.tv_nsec || a.tv_nsec == 0 || b.tv_nsec == 0);
+}
+
+} // namespace Daxel

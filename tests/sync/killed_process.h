@@ -1,0 +1,21 @@
+// Plays a process that is killed right before a system call that would change something on the disk. Nothing that its
+// code still tries on the way out has any effect.
+
+#pragma once
+
+namespace Daxel::KilledProcess {
+
+// At which of these calls the end comes, counted from 1; 0 for a new process that lives on.
+void dieAt(int call);
+bool isDead();
+
+// While one of these exists, the calls are those of somebody else.
+class Bystander {
+public:
+    Bystander();
+    ~Bystander();
+    Bystander(Bystander const&) = delete;
+    Bystander& operator=(Bystander const&) = delete;
+};
+
+} // namespace Daxel::KilledProcess
