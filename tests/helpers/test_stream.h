@@ -27,6 +27,9 @@ public:
     unsigned int read(void* buffer, unsigned int size) override
     {
         failIfAsked();
+        // Behind its end a file has nothing to read, but that's no failure.
+        if (position >= data.size())
+            return 0;
         std::size_t const count = data.copy(static_cast<char*>(buffer), std::min(size, atOnce), position);
         position += count;
         return count;

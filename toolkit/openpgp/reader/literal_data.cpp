@@ -9,8 +9,6 @@
 #include <Brimcore/foundation/hash_stream.h>
 #include <Brimcore/foundation/text_conversion.h>
 
-#include <ranges>
-
 ZuPtr<ZuStream> PGPExtractArchive::readLiteral(Walk& walk, PacketStart const& packet)
 {
     // With a second one, the signatures of one text would stand over both.
@@ -81,12 +79,12 @@ namespace {
 ZuPtr<ZuStream> throughHashes(ZuSession* session, ZuPtr<ZuStream> data, ZuHashVector const& hashes)
 {
     // A stream takes only one hash of each kind.
-    for (ZuHash* const hash : hashes | std::views::reverse) {
+    for (auto hash = hashes.rbegin(); hash != hashes.rend(); ++hash) {
         // Of a kind that is unknown here.
-        if (!hash)
+        if (!*hash)
             continue;
         ZuPtr<ZuHashStream> const hashing = zuCreateHashStream(session, data, ZU_HASH_NONE);
-        hashing->addHash(hash);
+        hashing->addHash(*hash);
         data = hashing;
     }
     return data;
