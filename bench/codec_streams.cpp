@@ -11,6 +11,7 @@ void makeSamples()
     for (int i = 0; i < 8; ++i)
         text << sampleText() << sampleBinary();
     text.close();
+    run("7z a -mm=PPMd -mo=8 -mmem=16m text.zip text");
     run("gzip -nk text && bzip2 -k text && compress -c text > text.Z");
     // ZIP's head, the properties, and the data without the size that the tool puts between them.
     run("xz -k --format=lzma --lzma1=dict=16MiB,lc=4,mode=normal,nice=128,mf=bt4 text"
@@ -29,12 +30,12 @@ ZuPtr<ZuStream> openOutput()
     return zuCreateFileStream(L"out", ZuFileAccess::write, 0, ZuFileDisposition::createAlways);
 }
 
-void compress(ZU_COMPRESS_METHOD method, unsigned short level)
+void compress(ZU_COMPRESS_METHOD method, unsigned short level, unsigned short options = 0)
 {
     Toolkit const toolkit;
     ZuPtr<ZuStream> const source = openToRead(L"text");
     ZuPtr<ZuCompressStream> const codec =
-        zuCreateCompressStreamEx(toolkit.session, openOutput(), true, method, level, 0, 0);
+        zuCreateCompressStreamEx(toolkit.session, openOutput(), true, method, level, options, 0);
     if (auto* const pulling = interfaceOf<ZuCompressStreamCopyFrom>(static_cast<ZuCompressStream*>(codec)))
         pulling->copyFrom(source, std::filesystem::file_size("text"), nullptr, nullptr);
     else
@@ -68,6 +69,10 @@ MEASURE(lzma, compress(ZU_METHOD_LZMA, 1));
 COMPARE(lzma_xz, "xz -c --format=lzma --lzma1=dict=16MiB,lc=4,mode=normal,nice=128,mf=bt4 text > out");
 MEASURE(unlzma, extract(ZU_METHOD_LZMA, L"text.zip-lzma"));
 COMPARE(unlzma_xz, "xz -dc text.lzma > out");
+MEASURE(ppmd, compress(ZU_METHOD_PPMD, 8, 16));
+COMPARE(ppmd_7z, "7z a -mm=PPMd -mo=8 -mmem=16m out.zip text");
+MEASURE(unppmd, unpack(L"text.zip"));
+COMPARE(unppmd_7z, "7z x -so text.zip > out");
 MEASURE(uncompress, extract(ZU_METHOD_COMPRESS, L"text.Z"));
 COMPARE(uncompress_uncompress, "uncompress -c text.Z > out");
 
