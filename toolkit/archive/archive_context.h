@@ -123,6 +123,13 @@ private:
     unsigned int flags_ = 0;
 };
 
+// For the answers of listeners and callbacks.
+inline void throwIfCancelled(unsigned int answer)
+{
+    if (answer == ZuStatus::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+}
+
 // The toolkit's own context behind a caller's; null when there is none.
 inline ArchiveContext* ownContext(ZuArchiveContext* context)
 {

@@ -2,16 +2,6 @@
 
 #include <limits>
 
-namespace {
-
-void unlessCancelled(unsigned int answer)
-{
-    if (answer == ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
-}
-
-} // namespace
-
 bool EntryChainReader::loadDirectory(ZuArchiveContext* context)
 {
     if (!archiveStream_)
@@ -23,7 +13,7 @@ bool EntryChainReader::loadDirectory(ZuArchiveContext* context)
     };
     try {
         if (own)
-            unlessCancelled(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 0));
+            throwIfCancelled(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 0));
         if (!findFirstEntry()) {
             end(ZuStatus::directoryNotLoaded);
             return false;
@@ -54,7 +44,7 @@ void EntryChainReader::listEntries(ArchiveContext* context)
             throw ZuException(ZuStatus::invalidTarget);
         ++count;
         if (context)
-            unlessCancelled(context->notifyProgress(this, entry, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, count, 0));
+            throwIfCancelled(context->notifyProgress(this, entry, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, count, 0));
     }
 }
 

@@ -71,19 +71,28 @@ void HuffmanBlocks::startBlock()
 }
 
 template <class Table>
+unsigned HuffmanBlocks::readCount(Table& table, unsigned symbolCount, unsigned countBits)
+{
+    input_.fill();
+    unsigned const count = input_.bits.take(countBits);
+    if (count == 0) {
+        unsigned const only = input_.bits.take(countBits);
+        require(only < symbolCount);
+        table.setOnly(only);
+    }
+    require(count <= symbolCount);
+    return count;
+}
+
+template <class Table>
 void HuffmanBlocks::readCodes(Table& table, unsigned symbolCount, unsigned countBits, unsigned gapAfter)
 {
     constexpr unsigned openEnd = 7;
 
+    unsigned const count = readCount(table, symbolCount, countBits);
+    if (count == 0)
+        return;
     HighBits& bits = input_.bits;
-    input_.fill();
-    unsigned const count = bits.take(countBits);
-    if (count == 0) {
-        unsigned const only = bits.take(countBits);
-        require(only < symbolCount);
-        return table.setOnly(only);
-    }
-    require(count <= symbolCount);
     std::array<std::uint8_t, lengthSymbols + 3> lengths{};
     for (unsigned i = 0; i < count;) {
         input_.fill();
@@ -101,15 +110,10 @@ void HuffmanBlocks::readCodeLengths()
 {
     constexpr unsigned countBits = 9;
 
+    unsigned const count = readCount(byteCodes_, byteSymbols, countBits);
+    if (count == 0)
+        return;
     HighBits& bits = input_.bits;
-    input_.fill();
-    unsigned const count = bits.take(countBits);
-    if (count == 0) {
-        unsigned const only = bits.take(countBits);
-        require(only < byteSymbols);
-        return byteCodes_.setOnly(only);
-    }
-    require(count <= byteSymbols);
     std::array<std::uint8_t, byteSymbols> lengths{};
     for (unsigned i = 0; i < count;) {
         input_.fill();

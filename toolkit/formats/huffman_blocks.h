@@ -37,6 +37,9 @@ private:
 
     void startBlock();
     void readCodeLengths();
+    // Of the codes that follow; 0 when the block needs none, because it has only one symbol.
+    template <class Table>
+    unsigned readCount(Table& table, unsigned symbolCount, unsigned countBits);
     template <class Table>
     void readCodes(Table& table, unsigned symbolCount, unsigned countBits, unsigned gapAfter);
 

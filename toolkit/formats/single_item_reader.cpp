@@ -7,12 +7,6 @@ namespace {
 
 constexpr unsigned int decoded = ZuExtractFlag::verify | 0x2;
 
-void unlessCancelled(unsigned int answer)
-{
-    if (answer == ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
-}
-
 } // namespace
 
 bool SingleItemReader::loadDirectory(ZuArchiveContext* context)
@@ -24,13 +18,13 @@ bool SingleItemReader::loadDirectory(ZuArchiveContext* context)
     };
     try {
         if (own)
-            unlessCancelled(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 1));
+            throwIfCancelled(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 1));
         ZuPtr<BaseArchiveItem> const item = newItem();
         unsigned int const status = readItem(&*archiveStream_, *item);
         if (status == 0)
             rootFolder_->addItem(item, 0);
         if (own)
-            unlessCancelled(own->notifyProgress(this, item, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 1, 1));
+            throwIfCancelled(own->notifyProgress(this, item, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 1, 1));
         end(item, status);
         return status == 0;
     } catch (ZuException const& failure) {
@@ -82,7 +76,7 @@ unsigned int SingleItemReader::extractArchive(ZuArchiveContext* context, ZuExtra
     ZuPtr<ZuStream> target;
     auto const ask = [&](Phase phase, unsigned int result) {
         unsigned int const answer = callback(context, item, phase, target, result, userData);
-        unlessCancelled(answer);
+        throwIfCancelled(answer);
         return answer;
     };
     unsigned int count = 0;

@@ -64,15 +64,7 @@ ZuPtr<ZuStream> ArjExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
 unsigned long long ArjExtractArchive::extractVerify(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* source,
                                                     ZuStream* target)
 {
-    if (!item)
-        throw ZuException(ZuStatus::invalidArgument);
-    auto* const itemStream = interfaceOf<ExtractArchiveItemStream>(source);
-    ZuPtr<ZuStream> const out = prepareExtractTarget(target, itemStream ? itemStream->getExtractFlags() : 0);
-    unsigned long long written = 0;
-    if (source)
-        source->copyTo(out, zuCopyAll, nullptr, &written);
-    if (out)
-        out->close();
+    unsigned long long const written = ExtractArchive::extractVerify(context, item, source, target);
     auto* const decoder = interfaceOf<ArjExtractStream>(source);
     if (ArchiveContext* const own = ownContext(context))
         own->notifyProgressResult(this, item, ZU_PROGRESS_CHECK_SUM, nullptr, decoder ? decoder->getStatus() : 0);

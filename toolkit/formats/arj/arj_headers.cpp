@@ -1,7 +1,7 @@
 #include "formats/arj/arj_extract.h"
 
 #include "formats/entry_chain_reader.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/record_fields.h"
 
 #include <Brimcore/codecs/zip_cipher.h>
 
@@ -13,16 +13,20 @@ namespace {
 constexpr unsigned int headerId = 0xEA60;
 constexpr unsigned int fixedSize = 30, largestHeader = 2600, checkSumSize = 4;
 
-// All numbers in the headers begin with the lowest byte.
-template <class T>
-T readNumber(ZuStream* stream)
+FieldReader fieldsOf(unsigned char const* bytes, unsigned int size)
 {
-    return loadLittleEndian<T>(readExactly(stream, sizeof(T), EntryChainStatus::damagedHeader).bytes());
+    return {bytes, size, EntryChainStatus::damagedHeader};
+}
+
+unsigned int readSize(ZuStream* stream)
+{
+    ZuBuffer const size = readExactly(stream, 2, EntryChainStatus::damagedHeader);
+    return fieldsOf(size.bytes(), 2).take<std::uint16_t>();
 }
 
 bool matchesCheckSum(unsigned char const* header, unsigned int size)
 {
-    return ~zucrc32(header, size, ~0U) == loadLittleEndian<std::uint32_t>(header + size);
+    return ~zucrc32(header, size, ~0U) == fieldsOf(header + size, checkSumSize).take<std::uint32_t>();
 }
 
 void require(bool isSound)
@@ -46,7 +50,7 @@ long long ArjExtract::findHeader(ZuStream* stream)
         if (length - at < idAndSize)
             break;
         unsigned char const* const header = buffer.bytes() + at + idAndSize;
-        unsigned int const size = loadLittleEndian<std::uint16_t>(header - 2);
+        unsigned int const size = fieldsOf(header - 2, 2).take<std::uint16_t>();
         bool const fits = size <= largestHeader && size + checkSumSize <= length - at - idAndSize;
         if (size != 0 && fits && matchesCheckSum(header, size))
             return stream->seek(start + at, ZU_SEEK_BEGIN);
@@ -60,8 +64,8 @@ bool ArjExtract::readHeader(ZuStream* stream)
     unsigned int const idSize = readFully(stream, id, sizeof id);
     if (idSize == 0)
         return false;
-    require(idSize == sizeof id && loadLittleEndian<std::uint16_t>(id) == headerId);
-    unsigned int const size = readNumber<std::uint16_t>(stream);
+    require(idSize == sizeof id && fieldsOf(id, 2).take<std::uint16_t>() == headerId);
+    unsigned int const size = readSize(stream);
     if (size == 0)
         return false;
     require(size >= fixedSize && size <= largestHeader);
@@ -69,21 +73,26 @@ bool ArjExtract::readHeader(ZuStream* stream)
     unsigned char const* const bytes = record.bytes();
     require(matchesCheckSum(bytes, size));
 
-    unsigned int const nameAt = bytes[0];
+    constexpr unsigned int versions = 2, reserved = 1, namePosition = 2;
+    FieldReader fields = fieldsOf(bytes, size);
+    unsigned int const nameAt = fields.take<unsigned char>();
     require(nameAt >= fixedSize && nameAt <= size);
-    header_ = {.host = bytes[3],
-               .flags = bytes[4],
-               .method = bytes[5],
-               .fileType = bytes[6],
-               .time = loadLittleEndian<std::uint32_t>(bytes + 8),
-               .compressSize = loadLittleEndian<std::uint32_t>(bytes + 12),
-               .size = loadLittleEndian<std::uint32_t>(bytes + 16),
-               .checkSum = loadLittleEndian<std::uint32_t>(bytes + 20),
-               .mode = loadLittleEndian<std::uint16_t>(bytes + 26),
-               .name = std::string(bytes + nameAt, std::find(bytes + nameAt, bytes + size, '\0'))};
+    fields.take(versions);
+    header_.host = fields.take<unsigned char>();
+    header_.flags = fields.take<unsigned char>();
+    header_.method = fields.take<unsigned char>();
+    header_.fileType = fields.take<unsigned char>();
+    fields.take(reserved);
+    header_.time = fields.take<std::uint32_t>();
+    header_.compressSize = fields.take<std::uint32_t>();
+    header_.size = fields.take<std::uint32_t>();
+    header_.checkSum = fields.take<std::uint32_t>();
+    fields.take(namePosition);
+    header_.mode = fields.take<std::uint16_t>();
+    header_.name.assign(bytes + nameAt, std::find(bytes + nameAt, bytes + size, '\0'));
     if (header_.host != ArjHeader::unixHost)
         std::ranges::replace(header_.name, '\\', '/');
-    while (unsigned int const extended = readNumber<std::uint16_t>(stream))
+    while (unsigned int const extended = readSize(stream))
         stream->seek(extended + checkSumSize, ZU_SEEK_CURRENT);
     return true;
 }

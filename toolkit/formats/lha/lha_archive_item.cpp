@@ -1,7 +1,7 @@
 #include "formats/lha/lha_archive_item.h"
 
 #include "formats/entry_chain_reader.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/record_fields.h"
 
 #include <algorithm>
 #include <string_view>
@@ -14,6 +14,11 @@ constexpr unsigned int unixBlockSize = 12;
 [[noreturn]] void refuseHeader()
 {
     throw ZuException(EntryChainStatus::damagedHeader);
+}
+
+FieldReader fieldsOf(std::span<unsigned char const> bytes)
+{
+    return {bytes.data(), bytes.size(), EntryChainStatus::damagedHeader};
 }
 
 ZuBuffer readPart(ZuStream* stream, unsigned int size)
@@ -36,9 +41,17 @@ bool isMethod(std::string_view method)
                          : family == 'z' && (variant == '4' || variant == 's');
 }
 
-ZuDate fileTime(unsigned char const* bytes)
+template <class T>
+T readNumber(ZuStream* stream)
 {
-    return _FILETIME{loadLittleEndian<std::uint32_t>(bytes), loadLittleEndian<std::uint32_t>(bytes + 4)};
+    ZuBuffer const number = readPart(stream, sizeof(T));
+    return fieldsOf(number.span()).template take<T>();
+}
+
+ZuDate takeFileTime(FieldReader& fields)
+{
+    auto const low = fields.take<std::uint32_t>();
+    return _FILETIME{low, fields.take<std::uint32_t>()};
 }
 
 } // namespace
@@ -65,19 +78,20 @@ bool LhaArchiveItem::readHeader(ZuStream* stream)
     if (level > 2)
         refuseHeader();
     takeMethod(std::span(header).subspan(2, 5));
-    compressSize_ = loadLittleEndian<std::uint32_t>(&header[7]);
-    size_ = loadLittleEndian<std::uint32_t>(&header[11]);
-    auto const time = loadLittleEndian<std::uint32_t>(&header[15]);
+    FieldReader fields = fieldsOf(std::span(header).subspan(7));
+    compressSize_ = fields.take<std::uint32_t>();
+    size_ = fields.take<std::uint32_t>();
+    auto const time = fields.take<std::uint32_t>();
     modifyDate_ = level == 2 ? ZuDate(time) : ZuDate(time >> 16, time & 0xFFFF);
 
     Names names;
     if (level < 2) {
-        unsigned int const nameSize = readPart(stream, 1).bytes()[0];
+        unsigned int const nameSize = readNumber<unsigned char>(stream);
         names.file = textOf(readPart(stream, nameSize).span());
         std::ranges::replace(names.file, '\\', '/');
         std::ranges::replace(names.file, '\xFF', '/');
     }
-    checkSum_ = loadLittleEndian<std::uint16_t>(readPart(stream, 2).bytes());
+    checkSum_ = readNumber<std::uint16_t>(stream);
     if (level == 0) {
         attributes_ |= header[19];
         unsigned int const usedSize = commonSize + 1 + names.file.size();
@@ -95,7 +109,7 @@ bool LhaArchiveItem::readHeader(ZuStream* stream)
             compressSize_ -= chainSize;
     }
     // The header may end in a byte that only fills up.
-    unsigned long long const headerEnd = start + loadLittleEndian<std::uint16_t>(header.data());
+    unsigned long long const headerEnd = start + fieldsOf(header).take<std::uint16_t>();
     if (level == 2 && headerEnd > stream->tell())
         stream->seek(headerEnd, ZU_SEEK_BEGIN);
 
@@ -124,10 +138,11 @@ void LhaArchiveItem::takeUnixBlock(std::span<unsigned char const> block)
 {
     if (block.size() != unixBlockSize)
         return;
-    modifyDate_ = ZuDate(loadLittleEndian<std::uint32_t>(&block[2]));
-    takeMode(loadLittleEndian<std::uint16_t>(&block[6]));
-    userId_ = loadLittleEndian<std::uint16_t>(&block[8]);
-    groupId_ = loadLittleEndian<std::uint16_t>(&block[10]);
+    FieldReader fields = fieldsOf(block.subspan(2));
+    modifyDate_ = ZuDate(fields.take<std::uint32_t>());
+    takeMode(fields.take<std::uint16_t>());
+    userId_ = fields.take<std::uint16_t>();
+    groupId_ = fields.take<std::uint16_t>();
 }
 
 unsigned long long LhaArchiveItem::readExtendedHeaders(ZuStream* stream, Names& names)
@@ -136,7 +151,7 @@ unsigned long long LhaArchiveItem::readExtendedHeaders(ZuStream* stream, Names& 
     constexpr unsigned int sizeBytes = 2;
 
     unsigned long long total = 0;
-    while (unsigned int const size = loadLittleEndian<std::uint16_t>(readPart(stream, sizeBytes).bytes())) {
+    while (unsigned int const size = readNumber<std::uint16_t>(stream)) {
         if (size <= sizeBytes)
             refuseHeader();
         ZuBuffer const header = readPart(stream, size - sizeBytes);
@@ -159,6 +174,7 @@ void LhaArchiveItem::takeExtendedHeader(unsigned char type, std::span<unsigned c
         unixTime = 0x54,
     };
     auto const is = [&](Type wanted, std::size_t size) { return type == wanted && data.size() == size; };
+    FieldReader fields = fieldsOf(data);
 
     if (type == fileName) {
         names.file = textOf(data);
@@ -167,21 +183,21 @@ void LhaArchiveItem::takeExtendedHeader(unsigned char type, std::span<unsigned c
         std::ranges::replace(names.folder, '\xFF', '/');
     } else if (is(dosAttributes, 2)) {
         unsigned int const folder = attributes_ & ZuAttribute::folder;
-        attributes_ = (attributes_ & 0xFFFF0000) | loadLittleEndian<std::uint16_t>(data.data()) | folder;
+        attributes_ = (attributes_ & 0xFFFF0000) | fields.take<std::uint16_t>() | folder;
     } else if (is(windowsTimes, 24)) {
-        createDate_ = fileTime(data.data());
-        modifyDate_ = fileTime(data.data() + 8);
-        accessDate_ = fileTime(data.data() + 16);
+        createDate_ = takeFileTime(fields);
+        modifyDate_ = takeFileTime(fields);
+        accessDate_ = takeFileTime(fields);
     } else if (is(largeSizes, 16)) {
-        compressSize_ = loadLittleEndian<std::uint64_t>(data.data());
-        size_ = loadLittleEndian<std::uint64_t>(data.data() + 8);
+        compressSize_ = fields.take<std::uint64_t>();
+        size_ = fields.take<std::uint64_t>();
     } else if (is(unixMode, 2)) {
-        takeMode(loadLittleEndian<std::uint16_t>(data.data()));
+        takeMode(fields.take<std::uint16_t>());
     } else if (is(unixIds, 4)) {
-        groupId_ = loadLittleEndian<std::uint16_t>(data.data());
-        userId_ = loadLittleEndian<std::uint16_t>(data.data() + 2);
+        groupId_ = fields.take<std::uint16_t>();
+        userId_ = fields.take<std::uint16_t>();
     } else if (is(unixTime, 4)) {
-        modifyDate_ = ZuDate(loadLittleEndian<std::uint32_t>(data.data()));
+        modifyDate_ = ZuDate(fields.take<std::uint32_t>());
     }
 }
 

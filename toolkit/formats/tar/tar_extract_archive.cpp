@@ -68,9 +68,9 @@ bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
             loading.context->notifyProgressEnd(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, status);
     };
     try {
-        if (loading.context && loading.context->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
-                                                                    0) == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        if (loading.context)
+            throwIfCancelled(
+                loading.context->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 0));
         loadItems(loading);
     } catch (ZuException const& failure) {
         loading.status = failure.getStatus();
@@ -107,9 +107,9 @@ void TarExtractArchive::loadItems(Loading& loading)
             ++loading.count;
             if (entry->getFlags() & ZuItemFlag::link)
                 ++loading.linkCount;
-            if (loading.context && loading.context->notifyProgress(this, entry, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
-                                                                   loading.count, 0) == ZuStatus::cancelled)
-                throw ZuException(ZuStatus::cancelled);
+            if (loading.context)
+                throwIfCancelled(loading.context->notifyProgress(this, entry, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
+                                                                 loading.count, 0));
         }
         if (size != 0 && solid)
             zuStreamCopyTo(archiveStream_, nullptr, size);

@@ -23,8 +23,7 @@ struct TarExtractArchive::Pass {
     unsigned int ask(ZuArchiveItem* item, Phase phase, ZuPtr<ZuStream>& target, unsigned int result)
     {
         unsigned int const answer = callback(context, item, phase, target, result, userData);
-        if (answer == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        throwIfCancelled(answer);
         return answer;
     }
 

@@ -23,12 +23,6 @@ ZuString timeText(ZuDate time)
     return std::wcsftime(text, std::size(text), L"%Y-%m-%d %H:%M:%S", &fields) ? text : L"";
 }
 
-void throwIfCancelled(unsigned int answer)
-{
-    if (answer == ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
-}
-
 } // namespace
 
 void ZipDS::reportCentralDS(ArchiveContext* context, ZuArchiveRootFolder* root)
