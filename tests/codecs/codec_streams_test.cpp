@@ -90,6 +90,18 @@ TEST(CodecStreams, StandBehindTheDataWhoeverDeliversThem)
     }
 }
 
+TEST(CodecStreams, CopyTheRestOfWhatWasRead)
+{
+    for (Codec const& codec : codecs) {
+        SCOPED_TRACE(codec.name);
+        ZuPtr<TestStream> const file = new TestStream(compress(codec)), target = new TestStream;
+        ZuPtr<ZuCompressStream> const stream = codec.extractor(file);
+        EXPECT_EQ(readText(stream, 100), text.substr(0, 100));
+        EXPECT_EQ(statusOf([&] { stream->copyTo(target, 1'000, nullptr, nullptr); }), 0u);
+        EXPECT_TRUE(target->data == text.substr(100, 1'000));
+    }
+}
+
 TEST(CodecStreams, ReportDamageAsOftenAsAsked)
 {
     for (Codec const& codec : codecs) {

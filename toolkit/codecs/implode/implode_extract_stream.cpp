@@ -33,6 +33,15 @@ unsigned int KVDImplodeExtractStream::read(void* buffer, unsigned int size)
     return count;
 }
 
+void KVDImplodeExtractStream::copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
+                                     unsigned long long* bytesWritten)
+{
+    if (readStream_)
+        zuStreamCopyTo(this, target, size, bytesRead, bytesWritten);
+    else
+        WholeExtractStream::copyTo(target, size, bytesRead, bytesWritten);
+}
+
 unsigned int KVDImplodeExtractStream::extractAll()
 {
     CompressStream* const parameter = this;

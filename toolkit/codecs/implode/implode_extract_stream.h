@@ -14,6 +14,9 @@ public:
     }
 
     unsigned int read(void* buffer, unsigned int size) override;
+    // Once read was called, this goes on behind what it gave, and keeps to the size.
+    void copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
+                unsigned long long* bytesWritten) override;
     unsigned int getStat(ZuStat* stat) override;
     ZU_COMPRESS_METHOD getCompressMethodID() override { return method_; }
 
