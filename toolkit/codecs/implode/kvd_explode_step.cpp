@@ -18,6 +18,9 @@ private:
     Stop stop_ = Stop::needsInput;
 };
 
+constexpr std::uint32_t stateSize = 12'604;
+static_assert(sizeof(ExplodeSteps) <= stateSize);
+
 std::int32_t ExplodeSteps::step(zu_stream& stream, bool isInputComplete)
 {
     if (stop_ == Stop::badDictionary || stop_ == Stop::badLiteralMode)
@@ -41,7 +44,7 @@ std::int32_t ExplodeSteps::step(zu_stream& stream, bool isInputComplete)
 
 std::uint32_t zuGetExplodeStreamBufferSize()
 {
-    return 12'604;
+    return stateSize;
 }
 
 std::int32_t zuExplodeStreamInit(zu_stream* stream)

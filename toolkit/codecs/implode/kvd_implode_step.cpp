@@ -10,11 +10,14 @@ struct ImplodeSteps {
     bool isUsable;
 };
 
+constexpr std::uint32_t stateSize = 36'326;
+static_assert(sizeof(ImplodeSteps) <= stateSize);
+
 } // namespace
 
 std::uint32_t zuGetImplodeStreamBufferSize()
 {
-    return 36'326;
+    return stateSize;
 }
 
 std::int32_t zuImplodeStreamInit(zu_stream* stream, std::uint32_t literalMode, std::uint32_t dictionarySize)
