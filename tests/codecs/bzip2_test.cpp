@@ -1,12 +1,8 @@
+#include "codecs/codec_callbacks.h"
 #include "codecs/compressed.h"
 #include "helpers/stream_helpers.h"
 
-#include <Brimcore/codecs/codec_library.h>
-
 #include <gtest/gtest.h>
-
-#include <cstdlib>
-#include <vector>
 
 namespace {
 
@@ -65,46 +61,27 @@ TEST(BZip2, ReadsStreamsBehindEachOtherAsOne)
     }
 }
 
-// Both ends of the plain functions, with what they allocate.
-struct Transfer {
-    std::string input;
-    std::string output = {};
-    std::size_t position = 0;
-    int blocks = 0;
+void* allocate(std::uint32_t size, void* blocks)
+{
+    ++*static_cast<int*>(blocks);
+    return std::malloc(size);
+}
 
-    static std::uint32_t read(void* buffer, std::uint32_t size, void* parameter)
-    {
-        auto& self = *static_cast<Transfer*>(parameter);
-        std::size_t const count = self.input.copy(static_cast<char*>(buffer), size, self.position);
-        self.position += count;
-        return count;
-    }
-    static std::uint32_t write(void const* data, std::uint32_t size, void* parameter)
-    {
-        static_cast<Transfer*>(parameter)->output.append(static_cast<char const*>(data), size);
-        return size;
-    }
-    static void* allocate(std::uint32_t size, void* parameter)
-    {
-        ++static_cast<Transfer*>(parameter)->blocks;
-        return std::malloc(size);
-    }
-    static void release(void* block, void* parameter)
-    {
-        --static_cast<Transfer*>(parameter)->blocks;
-        std::free(block);
-    }
-};
+void release(void* block, void* blocks)
+{
+    --*static_cast<int*>(blocks);
+    std::free(block);
+}
 
 TEST(BZip2, WorksThroughCallbacks)
 {
     std::vector<char> workArea(zuGetBufferSize(ZU_METHOD_BZIP2));
-    Transfer packing{.input = numberedText(300'000)};
-    EXPECT_EQ(zuBzip2(Transfer::read, Transfer::write, workArea.data(), &packing, 1, Transfer::allocate,
-                      Transfer::release, &packing),
-              0);
-    EXPECT_EQ(packing.blocks, 0);
-    EXPECT_TRUE(packing.output == bzip2(packing.input, 1));
+    int blocks = 0;
+    std::string const text = numberedText(300'000);
+    Source packing{text, std::string::npos};
+    EXPECT_EQ(zuBzip2(readPiece, append, workArea.data(), &packing, 1, allocate, release, &blocks), 0);
+    EXPECT_EQ(blocks, 0);
+    EXPECT_TRUE(packing.output == bzip2(text, 1));
 
     struct {
         char const* what;
@@ -117,14 +94,12 @@ TEST(BZip2, WorksThroughCallbacks)
         {"nothing", "", 3},
     };
     for (auto const& [what, input, expected] : cases) {
-        Transfer unpacking{.input = input};
-        EXPECT_EQ(zuBunzip2(Transfer::read, Transfer::write, workArea.data(), &unpacking, Transfer::allocate,
-                            Transfer::release, &unpacking),
-                  expected)
+        Source unpacking{input, std::string::npos};
+        EXPECT_EQ(zuBunzip2(readPiece, append, workArea.data(), &unpacking, allocate, release, &blocks), expected)
             << what;
-        EXPECT_EQ(unpacking.blocks, 0) << what;
+        EXPECT_EQ(blocks, 0) << what;
         if (expected == 0) {
-            EXPECT_TRUE(unpacking.output == packing.input) << what;
+            EXPECT_TRUE(unpacking.output == text) << what;
         }
     }
 }

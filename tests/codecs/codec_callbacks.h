@@ -34,6 +34,23 @@ inline std::uint32_t append(void const* data, std::uint32_t size, void* source)
     return size;
 }
 
+struct Decoded {
+    std::string data;
+    int result;
+    std::vector<std::size_t> writes;
+};
+
+// Calls the decoder with its callbacks, a work area and their parameter.
+template <class Decoder>
+Decoded decoded(std::string_view compressed, std::size_t piece, std::uint32_t workAreaSize, Decoder decoder)
+{
+    // Rubbish from before must not get into the output.
+    std::vector<char> workArea(workAreaSize, 'x');
+    Source source{compressed, piece};
+    int const result = decoder(readPiece, append, workArea.data(), &source);
+    return {source.output, result, source.writes};
+}
+
 inline zu_stream recordWithAllocator()
 {
     zu_stream stream = {};

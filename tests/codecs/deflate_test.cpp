@@ -13,7 +13,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <random>
 #include <vector>
 
 namespace {
@@ -42,46 +41,24 @@ std::vector<Sample> const& samples()
     return samples;
 }
 
-struct Pulled {
-    std::string const& input;
-    std::size_t position = 0;
-    // The read callback delivers no more at once.
-    std::size_t piece = std::string::npos;
-    std::string output = {};
-
-    static std::uint32_t read(void* buffer, std::uint32_t size, void* parameter)
-    {
-        auto& self = *static_cast<Pulled*>(parameter);
-        std::size_t const count =
-            self.input.copy(static_cast<char*>(buffer), std::min<std::size_t>(size, self.piece), self.position);
-        self.position += count;
-        return count;
-    }
-    static std::uint32_t write(void const* data, std::uint32_t size, void* parameter)
-    {
-        static_cast<Pulled*>(parameter)->output.append(static_cast<char const*>(data), size);
-        return size;
-    }
-};
-
 std::string pull(std::string const& input, int level, bool isDeflate, std::size_t piece = std::string::npos)
 {
     std::vector<char> workArea(zuGetDeflateBufferSize());
-    Pulled pulled = {.input = input, .piece = piece};
-    EXPECT_EQ(zudeflate(Pulled::read, Pulled::write, workArea.data(), &pulled, level, isDeflate), 0);
-    return pulled.output;
+    Source source{input, piece};
+    EXPECT_EQ(zudeflate(readPiece, append, workArea.data(), &source, level, isDeflate), 0);
+    return source.output;
 }
 
 std::string push(std::string const& input, int level, bool isDeflate, std::size_t piece)
 {
     // Archivers keep it for one file after the other.
     static std::vector<char> workArea(zuGetDeflateBufferSize());
-    Pulled pulled = {.input = input};
-    zudeflate_reset(Pulled::write, workArea.data(), &pulled, level, isDeflate);
+    Source source{"", 0};
+    zudeflate_reset(append, workArea.data(), &source, level, isDeflate);
     for (std::size_t at = 0; at < input.size(); at += piece)
         zudeflate_write(workArea.data(), input.data() + at, std::min(piece, input.size() - at));
     zudeflate_flush(workArea.data());
-    return pulled.output;
+    return source.output;
 }
 
 std::string step(std::string const& input, int level, bool isDeflate, std::size_t inputPiece, std::size_t outputPiece)

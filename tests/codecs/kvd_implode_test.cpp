@@ -72,19 +72,9 @@ std::string implodedInSteps(std::string_view data, unsigned literalMode, unsigne
     return output;
 }
 
-struct Exploded {
-    std::string data;
-    int result;
-    std::vector<std::size_t> writes;
-};
-
-Exploded exploded(std::string_view compressed, std::size_t piece = std::string::npos)
+Decoded exploded(std::string_view compressed, std::size_t piece = std::string::npos)
 {
-    // Rubbish from before must not get into the output.
-    std::vector<char> workArea(zuGetExplodeBufferSize(), 'x');
-    Source source{compressed, piece};
-    int const result = zuexplode(readPiece, append, workArea.data(), &source);
-    return {source.output, result, source.writes};
+    return decoded(compressed, piece, zuGetExplodeBufferSize(), zuexplode);
 }
 
 Steps explodedInSteps(std::string_view compressed, std::size_t inputPiece, std::size_t outputPiece, int lastFlush = 2)
@@ -115,7 +105,7 @@ TEST(KvdImplode, GivesItsInputBack)
                 EXPECT_TRUE(implodedInSteps(data, literalMode, dictionarySize, 7, 5'000) == compressed) << what;
 
                 EXPECT_TRUE(exploded(compressed).data == data) << what;
-                Exploded const fromBytes = exploded(compressed, 1);
+                Decoded const fromBytes = exploded(compressed, 1);
                 EXPECT_TRUE(fromBytes.data == data) << what;
                 EXPECT_EQ(fromBytes.result, 0) << what;
                 EXPECT_TRUE((explodedInSteps(compressed, 1, 4'097) == Steps{data, 1})) << what;
@@ -211,7 +201,7 @@ TEST(KvdExplode, TellsWhatIsWrong)
 {
     std::string const text = words(5'000);
     std::string const whole = imploded(text, 1, 2'048);
-    Exploded const cut = exploded(std::string_view(whole).substr(0, 1'000));
+    Decoded const cut = exploded(std::string_view(whole).substr(0, 1'000));
     EXPECT_EQ(cut.result, 4);
     EXPECT_GT(cut.data.size(), 1'000u);
     EXPECT_TRUE(text.starts_with(cut.data));

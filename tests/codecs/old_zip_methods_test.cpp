@@ -26,18 +26,10 @@ std::string mixture()
     return words(30'000) + std::string(1'000, '\xFF') + randomBytes(12'000) + records(9'000) + words(5'000);
 }
 
-struct Exploded {
-    std::string data;
-    unsigned result;
-    std::vector<std::size_t> writes;
-};
-
-Exploded exploded(std::string_view compressed, int flags, std::size_t piece = std::string::npos)
+Decoded exploded(std::string_view compressed, int flags, std::size_t piece = std::string::npos)
 {
-    std::vector<char> workArea(zuGetExplBufferSize(), 'x');
-    Source source{compressed, piece};
-    unsigned const result = zuexpl(readPiece, append, workArea.data(), &source, flags);
-    return {source.output, result, source.writes};
+    return decoded(compressed, piece, zuGetExplBufferSize(),
+                   [flags](auto... arguments) { return zuexpl(arguments..., flags); });
 }
 
 TEST(ClassicExplode, GivesWhatWasImploded)
@@ -82,7 +74,7 @@ TEST(ClassicExplode, KeepsToItsBlocksAndLimits)
             for (unsigned i = 0; i < length; ++i)
                 expected += expected.size() < distance ? '\0' : expected[expected.size() - distance];
         }
-        Exploded const result = exploded(imploder.imploded(), flags);
+        Decoded const result = exploded(imploder.imploded(), flags);
         EXPECT_TRUE(result.data == expected) << what;
         EXPECT_EQ(result.writes, (std::vector<std::size_t>{block, length - 1})) << what;
     }
@@ -103,24 +95,15 @@ TEST(ClassicExplode, RefusesUnreadableCodes)
         {"too few sizes", std::string("\2\xF5\xF5\xF5", 4) + code},
     };
     for (auto const& [what, compressed] : cases) {
-        Exploded const result = exploded(compressed, 0);
-        EXPECT_EQ(result.result, 5u) << what;
+        Decoded const result = exploded(compressed, 0);
+        EXPECT_EQ(result.result, 5) << what;
         EXPECT_TRUE(result.writes.empty()) << what;
     }
 }
 
-struct Unshrunk {
-    std::string data;
-    int result;
-    std::vector<std::size_t> writes;
-};
-
-Unshrunk unshrunk(std::string_view compressed, std::size_t piece = std::string::npos)
+Decoded unshrunk(std::string_view compressed, std::size_t piece = std::string::npos)
 {
-    std::vector<char> workArea(zuGetShrunkBufferSize(), 'x');
-    Source source{compressed, piece};
-    int const result = zuunshrink(readPiece, append, workArea.data(), &source);
-    return {source.output, result, source.writes};
+    return decoded(compressed, piece, zuGetShrunkBufferSize(), zuunshrink);
 }
 
 TEST(Unshrink, GivesWhatWasShrunk)

@@ -1,10 +1,9 @@
+#include "codecs/compressed.h"
 #include "helpers/command.h"
 #include "helpers/stream_helpers.h"
 #include "helpers/temporary_folder.h"
-#include "helpers/test_stream.h"
 
 #include <Brimcore/codecs/codec_library.h>
-#include <Brimcore/codecs/compress_stream.h>
 
 #include <gtest/gtest.h>
 
@@ -12,9 +11,6 @@
 #include <random>
 
 namespace {
-
-char anything;
-auto* const session = reinterpret_cast<ZuSession*>(&anything);
 
 // Uses up a megabyte several times: text whose words change as it goes on, and noise.
 std::string const varied = [] {
@@ -40,7 +36,7 @@ std::string compress(std::string const& plain, unsigned short order, unsigned sh
 {
     ZuPtr<TestStream> const source = new TestStream(plain), target = new TestStream;
     ZuPtr<ZuCompressStream> const stream =
-        zuCreateCompressStreamEx(session, target, true, ZU_METHOD_PPMD, order, megabytes, 0);
+        zuCreateCompressStreamEx(anySession, target, true, ZU_METHOD_PPMD, order, megabytes, 0);
     unsigned long long read = 1, written = 1;
     interfaceOf<ZuCompressStreamCopyFrom>(static_cast<ZuCompressStream*>(stream))
         ->copyFrom(source, zuCopyAll, &read, &written);
@@ -54,7 +50,7 @@ std::string compress(std::string const& plain, unsigned short order, unsigned sh
 std::string extract(ZuStream* inner)
 {
     ZuPtr<TestStream> const target = new TestStream;
-    ZuPtr<ZuCompressStream> const stream = zuCreateCompressStreamEx(session, inner, false, ZU_METHOD_PPMD, 0, 0, 0);
+    ZuPtr<ZuCompressStream> const stream = zuCreateCompressStreamEx(anySession, inner, false, ZU_METHOD_PPMD, 0, 0, 0);
     stream->copyTo(target, zuCopyAll, nullptr, nullptr);
     EXPECT_EQ(stream->getNormalBytes(), target->data.size());
     return target->data;
@@ -151,18 +147,16 @@ TEST(PpmdStream, WritesItsParametersFirst)
 
 TEST(PpmdStream, TakesSingleBytesFromItsNeighbour)
 {
-    struct Dripping : TestStream {
-        using TestStream::TestStream;
-        unsigned int read(void* buffer, unsigned int) override { return TestStream::read(buffer, 1); }
-    };
-    EXPECT_EQ(extract(ZuPtr<Dripping>(new Dripping(compress("one after the other", 6, 1)))), "one after the other");
+    ZuPtr<TestStream> const dripping = new TestStream(compress("one after the other", 6, 1));
+    dripping->atOnce = 1;
+    EXPECT_EQ(extract(dripping), "one after the other");
 }
 
 TEST(PpmdStream, RefusesWhatItCannotDo)
 {
     ZuPtr<TestStream> const source = new TestStream(varied), target = new TestStream;
     char byte = 0;
-    ZuPtr<ZuCompressStream> stream = zuCreateCompressStreamEx(session, target, true, ZU_METHOD_PPMD, 6, 1, 0);
+    ZuPtr<ZuCompressStream> stream = zuCreateCompressStreamEx(anySession, target, true, ZU_METHOD_PPMD, 6, 1, 0);
     auto* const pulling = interfaceOf<ZuCompressStreamCopyFrom>(static_cast<ZuCompressStream*>(stream));
     EXPECT_EQ(statusOf([&] { stream->write(&byte, 1); }), ZuStatus::cannotWrite);
     EXPECT_EQ(statusOf([&] { pulling->copyFrom(nullptr, 0, nullptr, nullptr); }), ZuStatus::invalidArgument);
@@ -171,7 +165,7 @@ TEST(PpmdStream, RefusesWhatItCannotDo)
     source->failure = ZuStatus::writingFailed;
     EXPECT_EQ(statusOf([&] { pulling->copyFrom(source, zuCopyAll, nullptr, nullptr); }), ZuStatus::writingFailed);
 
-    stream = zuCreateCompressStreamEx(session, source, false, ZU_METHOD_PPMD, 0, 0, 0);
+    stream = zuCreateCompressStreamEx(anySession, source, false, ZU_METHOD_PPMD, 0, 0, 0);
     EXPECT_EQ(statusOf([&] { stream->read(&byte, 1); }), ZuStatus::cannotRead);
     EXPECT_EQ(statusOf([&] { stream->copyTo(target, zuCopyAll, nullptr, nullptr); }), ZuStatus::writingFailed);
     stream->close();

@@ -67,14 +67,10 @@ TEST(WavPack, GivesSoundFilesBackBitForBit)
 
 TEST(WavPack, GoesOnWhereItStopped)
 {
-    struct Dripping : TestStream {
-        using TestStream::TestStream;
-        unsigned int read(void* buffer, unsigned int) override { return TestStream::read(buffer, 1); }
-    };
     std::string const sound = waveFile(1, 2, 2);
-    ZuPtr<TestStream> const target = new TestStream;
-    ZuPtr<WavPackExtractStream> const stream =
-        WavPackExtractStream::create(ZuPtr<Dripping>(new Dripping(packed(sound))), sound.size());
+    ZuPtr<TestStream> const target = new TestStream, dripping = new TestStream(packed(sound));
+    dripping->atOnce = 1;
+    ZuPtr<WavPackExtractStream> const stream = WavPackExtractStream::create(dripping, sound.size());
     stream->copyTo(target, 100, nullptr, nullptr);
     stream->seek(0, ZU_SEEK_BEGIN, 0);
     EXPECT_EQ(target->data, sound.substr(0, 100));
