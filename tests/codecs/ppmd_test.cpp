@@ -128,6 +128,12 @@ TEST(Ppmd, GivesDataBackWhateverItDoesWithoutMemory)
         }
 }
 
+TEST(Ppmd, TakesNoMoreMemoryThanItsLinksReach)
+{
+    for (std::uint32_t const megabytes : {4'096, 4'097})
+        EXPECT_EQ(statusOf([&] { StopSubAllocator(StartSubAllocator(megabytes)); }), ZuStatus::outOfMemory);
+}
+
 TEST(PpmdStream, WritesItsParametersFirst)
 {
     struct {

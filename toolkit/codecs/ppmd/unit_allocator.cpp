@@ -154,6 +154,11 @@ void MEM_CTX::expandText()
 
 MEM_CTX* StartSubAllocator(std::uint32_t megabytes)
 {
+    // Links reach no further.
+    constexpr std::uint32_t mostMegabytes = 4095;
+
+    if (megabytes > mostMegabytes)
+        throw ZuException(ZuStatus::outOfMemory);
     std::uint32_t const size = megabytes << 20;
     auto* const memory = static_cast<MEM_CTX*>(std::calloc(1, sizeof(MEM_CTX)));
     auto* const heap = static_cast<std::uint8_t*>(std::malloc(size));
