@@ -131,15 +131,14 @@ std::uint32_t attributesOf(ItemProperties& properties, bool isFolder)
     return properties.number32(Property::unixMode).value_or(usualMode) << 16 | (attributes & 0xFFFF);
 }
 
-int extract(Context* context, std::uint32_t const* indices, std::uint32_t count, IntSevenZipCallback::Mode mode,
-            zuSevenZipCallbacks* callbacks)
+int extract(Context* context, std::uint32_t const* indices, std::uint32_t count, zuSevenZipCallbacks* callbacks)
 {
     if (!context || !context->archive || !callbacks)
         return ZuSevenZipStatus::invalidArgument;
     int status = 0;
     {
-        InterfacePtr<IArchiveExtractCallback> const callback(
-            new IntSevenZipCallback(*callbacks, context->allocateText, mode, context->kept));
+        InterfacePtr<IArchiveExtractCallback> const callback(new IntSevenZipCallback(
+            *callbacks, context->allocateText, IntSevenZipCallback::Mode::extract, context->kept));
         status = context->archive->Extract(indices, count, 0, callback.get());
     }
     context->kept.throwAgain();
@@ -248,11 +247,11 @@ int zuSevenZipGetFileProperties(void* handle, unsigned int index, _zuSevenZipFil
 int zuSevenZipExtractStream(void* handle, unsigned int index, zuSevenZipCallbacks* callbacks)
 {
     std::uint32_t const wanted = index;
-    return extract(static_cast<Context*>(handle), &wanted, 1, IntSevenZipCallback::Mode::extractOne, callbacks);
+    return extract(static_cast<Context*>(handle), &wanted, 1, callbacks);
 }
 
 int zuSevenZipExtract(void* handle, zuSevenZipCallbacks* callbacks)
 {
     constexpr std::uint32_t allItems = 0xFFFFFFFF;
-    return extract(static_cast<Context*>(handle), nullptr, allItems, IntSevenZipCallback::Mode::extractAll, callbacks);
+    return extract(static_cast<Context*>(handle), nullptr, allItems, callbacks);
 }

@@ -107,7 +107,7 @@ class IntSevenZipCallback final : public IArchiveExtractCallback,
                                   public ICryptoGetTextPassword,
                                   public IArchiveOpenCallback {
 public:
-    enum class Mode { open, extractAll, extractOne };
+    enum class Mode { open, extract };
 
     IntSevenZipCallback(zuSevenZipCallbacks& callbacks, SysAllocStringFunction* allocate, Mode mode,
                         KeptException& kept)
