@@ -1,11 +1,10 @@
 #include "codecs/deflate/deflate_encoder.h"
 #include "codecs/encoder_interfaces.h"
+#include "codecs/flush_mode.h"
 
 #include <new>
 
 namespace {
-
-constexpr std::int32_t inputComplete = 2;
 
 using DeflateSteps = EncoderSteps<DeflateEncoder>;
 
@@ -30,7 +29,7 @@ std::int32_t zuDeflateStream(zu_stream* stream, std::int32_t flush)
         return -1;
     if (!stream->state)
         return -2;
-    return static_cast<DeflateSteps*>(stream->state)->step(*stream, flush == inputComplete);
+    return static_cast<DeflateSteps*>(stream->state)->step(*stream, flush == FlushMode::inputComplete);
 }
 
 std::int32_t zuDeflateStreamEnd(zu_stream* stream)

@@ -1,4 +1,5 @@
 #include "codecs/decoder_steps.h"
+#include "codecs/flush_mode.h"
 #include "codecs/implode/kvd_decoder.h"
 
 #include <new>
@@ -6,8 +7,6 @@
 namespace {
 
 using Stop = KvdDecoder::Stop;
-
-constexpr std::int32_t inputComplete = 2;
 
 class ExplodeSteps {
 public:
@@ -67,7 +66,7 @@ std::int32_t zuExplodeStream(zu_stream* stream, std::int32_t flush)
         return -1;
     if (!stream->state)
         return -2;
-    return static_cast<ExplodeSteps*>(stream->state)->step(*stream, flush == inputComplete);
+    return static_cast<ExplodeSteps*>(stream->state)->step(*stream, flush == FlushMode::inputComplete);
 }
 
 std::int32_t zuExplodeStreamEnd(zu_stream* stream)

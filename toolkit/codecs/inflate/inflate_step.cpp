@@ -1,4 +1,5 @@
 #include "codecs/decoder_steps.h"
+#include "codecs/flush_mode.h"
 #include "codecs/inflate/inflate_decoder.h"
 
 #include <new>
@@ -6,8 +7,6 @@
 namespace {
 
 using Stop = InflateDecoder::Stop;
-
-constexpr std::int32_t inputComplete = 2;
 
 class InflateSteps {
 public:
@@ -77,7 +76,7 @@ std::int32_t zuInflateStream(zu_stream* stream, std::int32_t flush)
         return -1;
     if (!stream->state)
         return -2;
-    return static_cast<InflateSteps*>(stream->state)->step(*stream, flush == inputComplete);
+    return static_cast<InflateSteps*>(stream->state)->step(*stream, flush == FlushMode::inputComplete);
 }
 
 std::int32_t zuInflateStreamEnd(zu_stream* stream)

@@ -1,12 +1,7 @@
 #include "codecs/kvd_streams/kvd_compress_stream.h"
 
+#include "codecs/flush_mode.h"
 #include "codecs/record_step.h"
-
-namespace {
-
-constexpr std::int32_t moreFollows = 0, inputComplete = 2;
-
-} // namespace
 
 ZuPtr<ZuCompressStream> KVDCompressStream::create(ZuStream* stream, ZU_COMPRESS_METHOD method, unsigned short level,
                                                   unsigned short options, unsigned int bufferSize)
@@ -37,7 +32,8 @@ KVDCompressStream::Step KVDCompressStream::compress(std::span<unsigned char cons
                                                     std::span<unsigned char>& output, bool isLast)
 {
     auto* const codec = implodes() ? zuImplodeStream : zuDeflateStream;
-    std::int32_t const result =
-        stepOnRecord(record_, input, output, [&] { return codec(&record_, isLast ? inputComplete : moreFollows); });
+    std::int32_t const result = stepOnRecord(record_, input, output, [&] {
+        return codec(&record_, isLast ? FlushMode::inputComplete : FlushMode::moreFollows);
+    });
     return result < 0 ? Step::failed : result == 1 ? Step::complete : Step::goesOn;
 }

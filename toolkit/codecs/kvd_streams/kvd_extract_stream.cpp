@@ -1,12 +1,7 @@
 #include "codecs/kvd_streams/kvd_extract_stream.h"
 
+#include "codecs/flush_mode.h"
 #include "codecs/record_step.h"
-
-namespace {
-
-constexpr std::int32_t moreFollows = 0, inputComplete = 2;
-
-} // namespace
 
 ZuPtr<ZuCompressStream> KVDExtractStream::create(ZuStream* stream, ZU_COMPRESS_METHOD method, unsigned int bufferSize)
 {
@@ -35,8 +30,9 @@ void KVDExtractStream::algorithmEnd()
 bool KVDExtractStream::extract(std::span<unsigned char const>& input, std::span<unsigned char>& output, bool isLast)
 {
     auto* const codec = explodes() ? zuExplodeStream : zuInflateStream;
-    std::int32_t const result =
-        stepOnRecord(record_, input, output, [&] { return codec(&record_, isLast ? inputComplete : moreFollows); });
+    std::int32_t const result = stepOnRecord(record_, input, output, [&] {
+        return codec(&record_, isLast ? FlushMode::inputComplete : FlushMode::moreFollows);
+    });
     if (result < 0)
         throw ZuException(ZuStatus::codecFailed);
     return result == 1;
