@@ -89,7 +89,7 @@ TEST(FtpFetch, GetsEachFileFromItsOwnFolder)
         std::filesystem::create_directory(folder.path() / name);
         std::ofstream(folder.path() / name / "file") << "of " << name;
     }
-    FtpServer const server(folder.path());
+    FtpServer server(folder.path());
     EXPECT_EQ(contentOf(fetchGetFTP(server.url("/a/file").get(), "dp")), "of a");
     fetch_url_stat stat;
     EXPECT_EQ(contentOf(fetchXGetFTP(server.url("/b/file").get(), &stat, "d")), "of b");
@@ -99,7 +99,7 @@ TEST(FtpFetch, GetsEachFileFromItsOwnFolder)
     rest->offset = 3;
     EXPECT_EQ(contentOf(fetchGetFTP(rest.get(), "dp")), "b");
     // One login, and no folder entered twice.
-    std::string const commands = const_cast<FtpServer&>(server).getCommands();
+    std::string const commands = server.getCommands();
     EXPECT_EQ(commands.find("USER"), commands.rfind("USER")) << commands;
     EXPECT_EQ(commands.find("CWD /b"), commands.rfind("CWD /b")) << commands;
 }

@@ -81,6 +81,7 @@ constexpr struct {
     {"length and range differ", "HTTP/1.1 206 x\r\nContent-Length: 12\r\nContent-Range: bytes 0-9/10\r\n\r\nhello", "",
      fetchErrorProtocol},
     {"other protocol", "HTTP/2.0 200 OK\r\n\r\nhello", "", fetchErrorUnknown},
+    {"gone among the headers", "HTTP/1.1 200 OK\r\nContent-Len", "", fetchErrorProtocol},
     {"moved, but not where", "HTTP/1.1 302 x\r\n\r\n", "", fetchErrorMoved},
 };
 
@@ -200,7 +201,7 @@ TEST(FetchConnection, SurvivesAPeerThatIsGone)
 TEST(Netrc, GivesTheHostsPassword)
 {
     TemporaryFolder const folder;
-    std::ofstream(folder.path() / "netrc") << "machine other login x password y\n"
+    std::ofstream(folder.path() / "netrc") << "machine other login default password y\n"
                                               "machine Example.ORG\n\tlogin anna account z password word\n"
                                               "default login anonymous password a@b\n";
     Setting const setting("NETRC", folder.path() / "netrc");

@@ -56,7 +56,6 @@ Descriptor openSocket(addrinfo const& address)
     return Descriptor(::socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC, address.ai_protocol));
 }
 
-// One byte at a time: what follows the line belongs to somebody else.
 std::ptrdiff_t readSome(fetch_conn* connection, char* buffer, std::size_t size, FetchDeadline const& deadline)
 {
     for (;;) {
@@ -227,6 +226,7 @@ int _fetch_getln(fetch_conn* connection)
     connection->lineLength = 0;
     if (!connection->line && !growLine(connection))
         return -1;
+    // One byte at a time: what follows the line belongs to somebody else.
     for (char last = 0; last != '\n';) {
         std::ptrdiff_t const count = readSome(connection, &last, 1, deadline);
         if (count < 0)

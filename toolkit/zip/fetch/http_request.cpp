@@ -202,6 +202,9 @@ bool readHeaders(fetch_conn* connection, fetch_url const& url, bool verbose, Rep
     for (int i = 0; i < mostHeaders; ++i) {
         if (_fetch_getln(connection) != 0)
             return false;
+        // The server is gone, which isn't the empty line that ends the headers.
+        if (connection->lineLength == 0)
+            break;
         std::string_view const line = trimmed({connection->line, connection->lineLength});
         if (line.empty())
             return true;

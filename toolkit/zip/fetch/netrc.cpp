@@ -34,6 +34,11 @@ std::optional<std::string> netrcPath()
     return path.size() <= longestPath ? std::optional(path) : std::nullopt;
 }
 
+bool isSetting(std::string_view word)
+{
+    return word == "login" || word == "password" || word == "account";
+}
+
 bool findEntry(std::istream& file, char const* host)
 {
     for (std::string word; file >> word;) {
@@ -42,7 +47,10 @@ bool findEntry(std::istream& file, char const* host)
                 _fetch_info("Using default .netrc settings");
             return true;
         }
-        if (word == "machine" && file >> word && isSameText(word.c_str(), host)) {
+        // A value may read like a keyword. What follows it would go to a server that it isn't for.
+        if (isSetting(word)) {
+            file >> word;
+        } else if (word == "machine" && file >> word && isSameText(word.c_str(), host)) {
             if (fetchDebug)
                 _fetch_info("Using .netrc settings for %s", host);
             return true;
@@ -64,7 +72,7 @@ void takeValue(std::string const& value, char* field, char const* what)
 int takeLogin(std::istream& file, fetch_url& url)
 {
     for (std::string word, value; file >> word;) {
-        if (word != "login" && word != "password" && word != "account")
+        if (!isSetting(word))
             return 0;
         if (!(file >> value))
             return -1;
