@@ -264,6 +264,21 @@ void ZipArchiveItem::writeLocalHeaderExtra(ZuStream* stream, std::span<unsigned 
     writeFinalLocalHeader(stream, info);
 }
 
+void ZipArchiveItem::writeDataDescriptor(ZuStream* stream, bool zip64, unsigned int headerFlags) const
+{
+    std::array<unsigned char, 24> record{};
+    unsigned char* to = storeLittleEndian(record.data(), zipDescriptorSignature);
+    bool const masked = headerFlags & ZipHeaderFlag::masked;
+    to = storeLittleEndian<std::uint32_t>(to, masked ? 0 : checkSum_);
+    for (unsigned long long const size : {compressSize_, size_}) {
+        unsigned long long const told = masked ? 0 : size;
+        to = zip64 ? storeLittleEndian<std::uint64_t>(to, told) : storeLittleEndian<std::uint32_t>(to, told);
+    }
+    unsigned int const length = to - record.data();
+    if (stream->write(record.data(), length) != length)
+        throw ZuException(ZuStatus::shortWrite);
+}
+
 unsigned int ZipArchiveItem::getCentralHeaderSize(HeaderInfo& info, unsigned short extraMode, unsigned int headerFlags,
                                                   unsigned int)
 {

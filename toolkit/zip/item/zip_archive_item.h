@@ -124,6 +124,8 @@ public:
     // With the extra fields of a source archive's local header in place of the item's own.
     void writeLocalHeaderExtra(ZuStream* stream, std::span<unsigned char const> extra, unsigned int headerFlags,
                                unsigned int codePage);
+    // A masked one tells no more of the item than its header does.
+    void writeDataDescriptor(ZuStream* stream, bool zip64, unsigned int headerFlags) const;
     unsigned int getCentralHeaderSize(HeaderInfo& info, unsigned short extraMode, unsigned int headerFlags,
                                       unsigned int codePage);
     unsigned char* writeCentralHeader(unsigned char* to, HeaderInfo const& info);

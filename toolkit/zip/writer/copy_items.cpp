@@ -17,6 +17,7 @@ namespace {
 
 constexpr unsigned int rawData = ZuExtractFlag::raw;
 constexpr unsigned int decodedData = ZipExtractFlag::decompress;
+constexpr unsigned long long limit32 = 0xFFFFFFFF;
 
 constexpr unsigned short keepCompressed = 0x0100;
 constexpr unsigned short noLocalFields = 0x8000;
@@ -94,7 +95,6 @@ bool OldHeader::hasValuesOf(ZipArchiveItem& item) const
 // archive.
 bool OldHeader::staysUnchanged(ZipArchiveItem& item, unsigned int codePage) const
 {
-    constexpr unsigned long long limit32 = 0xFFFFFFFF;
     constexpr unsigned short special = ZipGeneralFlag::encrypted | ZipGeneralFlag::strong | ZipGeneralFlag::descriptor;
 
     bool const marked = item.getGeneralFlags() & ZipGeneralFlag::utf8;
@@ -130,24 +130,6 @@ bool OldHeader::hasPathOf(ZipArchiveItem& item) const
         folder = entry->getParentFolder();
     }
     return rest.empty();
-}
-
-// Traditionally encrypted data keep theirs: its flag says against what the password is checked.
-void writeDescriptor(ZuStream* stream, ZipArchiveItem& item, bool masked)
-{
-    constexpr unsigned long long limit32 = 0xFFFFFFFF;
-
-    std::array<unsigned char, 24> record;
-    unsigned char* to = storeLittleEndian(record.data(), zipDescriptorSignature);
-    to = storeLittleEndian(to, item.getCheckSum());
-    bool const zip64 = item.getSize() >= limit32 || item.getCompressSize() >= limit32;
-    for (unsigned long long const size : {item.getCompressSize(), item.getSize()})
-        to = zip64 ? storeLittleEndian(to, size) : storeLittleEndian(to, static_cast<std::uint32_t>(size));
-    unsigned int const length = to - record.data();
-    if (masked)
-        std::fill(record.begin() + 4, record.end(), 0);
-    if (stream->write(record.data(), length) != length)
-        throw ZuException(ZuStatus::shortWrite);
 }
 
 // Large data go from file to file inside the system. Answers how much came; nothing when that can't be done here.
@@ -356,8 +338,10 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
         item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
         copyStored(archive, stored, stream_, *ProgressStream::create(data.context, this), item,
                    sourceItem->getCompressSize());
+        // Traditionally encrypted data keep theirs: its flag says against what the password is checked.
         if (item.getGeneralFlags() & ZipGeneralFlag::descriptor)
-            writeDescriptor(stream_, item, headerFlags_ & ZipHeaderFlag::masked);
+            item.writeDataDescriptor(stream_, std::max(item.getSize(), item.getCompressSize()) >= limit32,
+                                     headerFlags_);
     });
 }
 

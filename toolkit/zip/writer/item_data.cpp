@@ -1,5 +1,4 @@
 #include "foundation/streams/temp_buffer_stream.h"
-#include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
 namespace {
@@ -41,20 +40,6 @@ unsigned int cipherBlock(ZipCreateItemData const& data)
 ZuCompressStreamCopyFrom* pullingCodec(ZipCreateItemData const& data)
 {
     return interfaceOf<ZuCompressStreamCopyFrom>(static_cast<CompressStream*>(data.compressStream));
-}
-
-// A masked one tells no more of the item than its header does.
-void writeDescriptor(ZuStream* stream, ZipArchiveItem& item, bool masked)
-{
-    std::array<unsigned char, 24> record{};
-    unsigned char* to = storeLittleEndian(record.data(), zipDescriptorSignature);
-    if (!masked) {
-        to = storeLittleEndian(to, item.getCheckSum());
-        to = storeLittleEndian(to, item.getCompressSize());
-        storeLittleEndian(to, item.getSize());
-    }
-    if (stream->write(record.data(), record.size()) != record.size())
-        throw ZuException(ZuStatus::shortWrite);
 }
 
 } // namespace
@@ -215,7 +200,7 @@ void ZipCreateArchive::finishItem(Output output, ZipCreateItemData& data)
         writeItem(data);
         break;
     case Output::streamed:
-        writeDescriptor(stream_, item, headerFlags_ & ZipHeaderFlag::masked);
+        item.writeDataDescriptor(stream_, true, headerFlags_);
         break;
     }
 }
