@@ -236,6 +236,10 @@ TEST_F(ZipVolumes, OpenByTheFirstOfThem)
     Files const files = writeSplit(100'000);
     std::filesystem::path const whole = std::exchange(archive, folder / "test.z01");
     EXPECT_EQ(difference(readAll(newContext()), files), "");
+    // A damaged archive that is only called alike.
+    std::filesystem::copy_file(archive, folder / "test");
+    EXPECT_THROW(zuOpenArchiveFile(session, newContext(), wide(folder / "test").c_str(), ZU_ARCHIVE_ZIP, nullptr),
+                 ZuException);
 
     // A volume goes missing when the archive is open already; who extracts is asked for it.
     std::wstring const path = wide(whole);

@@ -91,10 +91,10 @@ bool ZipMultiStream::loadCentralDirEnd(ZipCentralDirEnd& end)
     do {
         if (loadEndFrom(ZuString(currentPath_), end))
             return true;
-        // Whoever opens the first segment means the whole archive.
+        // Whoever opens the first segment means the whole archive. A name without its extension is no segment's.
         ZuString last = folder_;
         last.append(baseName_).append(L".zip");
-        if (loadEndFrom(last, end) && end.getSegment() != 0)
+        if (baseName_ != name_ && loadEndFrom(last, end) && end.getSegment() != 0)
             return true;
     } while (listener_ && askForFolder(noSegment, flags_ & writing));
     return false;
