@@ -385,6 +385,33 @@ TEST_F(EditableArchive, LeavesSourcesThatChangedSinceTheyWereRead)
     EXPECT_EQ(readFile(folder / "log"), "first line\nsecond line");
 }
 
+TEST_F(EditableArchive, LeavesSourcesWhenTheNewArchiveIsGone)
+{
+    // As when the disk is unplugged.
+    struct Remover : Reports {
+        std::filesystem::path file;
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            if (kind == ZU_PROGRESS_REMOVE_SOURCES)
+                std::filesystem::remove(file);
+            return 0;
+        }
+    };
+    makeArchive({{"old", "old"}});
+    writeFile(folder / "moved", "moved");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<Remover> const remover = makeObject<Remover>();
+    remover->file = archive;
+    context->addProgressListener(remover);
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuItemOptions> const options = adding();
+    options->setSaveActions(ZuSaveAction::removeSource);
+    ASSERT_TRUE(addFile(edited, context, "moved", options));
+    save(edited, context);
+    EXPECT_EQ(filesBeside(), std::vector<std::string>{"moved"});
+}
+
 // Without a reader on the new archive, a further save asks for the sources once more.
 TEST_F(EditableArchive, KeepsWhatItTookTheSourceOf)
 {

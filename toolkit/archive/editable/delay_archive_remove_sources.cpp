@@ -43,10 +43,14 @@ void visitUpwards(ZuArchiveFolder* folder, Visit const& visit)
 void bringToDisk(wchar_t const* archive, bool isSplit)
 {
     std::error_code error;
-    std::filesystem::path const file = std::filesystem::canonical(nativeFromWide(archive), error);
+    std::filesystem::path const path = nativeFromWide(archive);
     // What went down a pipe is out of reach.
-    if (error || !std::filesystem::is_regular_file(file, error))
+    if (std::filesystem::is_other(path, error))
         return;
+    // Somebody may have unplugged the disk.
+    std::filesystem::path const file = std::filesystem::canonical(path, error);
+    if (error)
+        throw ZuFileException(g_pFileSystem->lookupError(error.value()), archive, error.value());
     Descriptor const data(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
     Descriptor const folder(::open(file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     // Further volumes lie beside the last one. Some file systems can't sync a folder.
