@@ -484,6 +484,36 @@ TEST_F(EditableArchive, KeepsTheDataOfHardLinks)
     }
 }
 
+// Other programs extract a TAR archive front to back: there a link without its file is lost.
+TEST_F(EditableArchive, WritesHardLinksBehindTheirFiles)
+{
+    std::string const top = folder / "linked";
+    ASSERT_EQ(runCommand("mkdir -p " + top + "/d && cd " + top + " && printf shared > a && ln a d/b && ln a c").output,
+              "");
+    archive = folder / "test.tar";
+    writeFile(folder / "new", "new");
+    for (ZU_ITEM_SORT const order : {ZU_SORT_NONE, ZU_SORT_FULL_NAME}) {
+        for (char const* const edit : {"add a file", "move the file", "delete the file"}) {
+            runCommand("cd " + top + " && tar -cf " + archive.native() + " a c d");
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<ZuDelayArchive> const edited =
+                zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_DETECT, nullptr);
+            ZuArchiveItem* const file = edited->findItem(L"a", ZuItemFlag::any);
+            addFile(edited, context, "new", adding());
+            if (edit[0] == 'm')
+                edited->renameItem(context, file, nullptr, L"z");
+            else if (edit[0] == 'd')
+                edited->modifyItemFlags(context, file, ZuItemFlag::deleted, 0, false);
+            edited->save(context, nullptr, nullptr, nullptr, nullptr, order);
+            EXPECT_EQ(runCommand("cd " + folder.path().native() + " && rm -rf out && mkdir out && tar -C out -xf " +
+                                 archive.native() + " && find out -samefile out/c | wc -l && cat out/d/b")
+                          .output,
+                      edit[0] == 'd' ? "2\nshared" : "3\nshared")
+                << edit << ' ' << order;
+        }
+    }
+}
+
 TEST_F(EditableArchive, FailedCopyLeavesTheFileThatStoodThere)
 {
     makeArchive({{"a", "other"}});

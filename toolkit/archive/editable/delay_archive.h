@@ -196,6 +196,10 @@ private:
     void saveTree(ArchiveContext* context, CreateArchive* writer, ZuArchiveFolder* sourceFolder,
                   ZuArchiveFolder* targetFolder);
     void saveTreeSort(ArchiveContext* context, CreateArchive* writer, ZU_ITEM_SORT sort);
+    // By their paths, into whatever folders are written already.
+    void saveFiles(ArchiveContext* context, CreateArchive* writer, std::vector<ZuArchiveItem*> const& files);
+    // Keeps a hard link back until all files are written. False for what can be written now.
+    bool postponeLink(ZuArchiveItem* item);
     unsigned int saveDelayItem(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
                                ZuArchiveFolder* folder, ZuStat* stat, ZuArchiveItem** out);
     unsigned int saveOriginal(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
@@ -261,6 +265,7 @@ private:
     // The old archive goes: what it held must be in the new one.
     bool replacing_ = false;
     HardLinks::Changes changedLinks_;
+    std::vector<ZuArchiveItem*> postponedLinks_;
 
     // While there is no source that counts them
     unsigned int sharedLocks_ = 0;

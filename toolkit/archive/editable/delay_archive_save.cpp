@@ -253,6 +253,7 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
     passDirectoryProperties(writer, options);
     writer->setComment(comment_);
     changedLinks_ = hardLinks_.findChanges();
+    postponedLinks_.clear();
     if (isSolid())
         saveSolid(context, base);
     else if ((archiveFlags_ & ZuArchiveFlag::threaded) && writer->getInterface(zuInterfaceNumber<ZipCreateArchive>))
@@ -261,6 +262,8 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
         saveTree(context, base, nullptr, nullptr);
     else
         saveTreeSort(context, base, sort);
+    base->setInsertFlags(ZuAddItem::asIs);
+    saveFiles(context, base, postponedLinks_);
 }
 
 bool DelayArchive::isArchiveFile(wchar_t const* path) const

@@ -5,6 +5,7 @@
 #include "archive/links/archive_item_link.h"
 #include "archive/tree/sh_link.h"
 
+#include <ranges>
 #include <unordered_map>
 
 namespace {
@@ -38,9 +39,9 @@ public:
                 std::rethrow_exception(failure_);
             throw;
         }
-        // The reader may have passed over some.
-        for (auto const& [data, item] : entries_)
-            others_.push_back(item);
+        // The reader may have passed over some. Links come behind their files.
+        auto const left = std::views::values(entries_);
+        others_.insert(others_.begin(), left.begin(), left.end());
     }
 
     // What the old archive doesn't hold, or only once more.
@@ -147,11 +148,5 @@ void DelayArchive::saveSolid(ArchiveContext* context, CreateArchive* writer)
     saveFolders(context, writer);
     SolidPass pass(*this, context, writer);
     pass.run();
-    for (ZuArchiveItem* const item : pass.getOthers()) {
-        saveEntry(context, item, item->getSize(), [&] {
-            ZuStat stat;
-            item->getStat(stat, fullName, nullptr);
-            return saveFile(context, writer, item, nullptr, &stat);
-        });
-    }
+    saveFiles(context, writer, pass.getOthers());
 }

@@ -7,6 +7,7 @@
 
 namespace {
 
+constexpr unsigned short fullName = 0x1;
 constexpr unsigned int sourceFlags = ZuItemFlag::clearSourceAttribute | ZuItemFlag::removeSource;
 
 bool isOpenPgp(ZuArchiveItem* item)
@@ -112,9 +113,33 @@ void DelayArchive::saveTree(ArchiveContext* context, CreateArchive* writer, ZuAr
 
     constexpr unsigned int files = ZuItemFlag::file | ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
     ZuPtr<ZuIterator> const items = from->itemIterator(files, false, ZU_SORT_NONE, ZuItemFlag::deleted);
-    while (ZuArchiveItem* const item = items->next())
-        saveEntry(context, item, item->getSize(),
-                  [&] { return saveFile(context, writer, item, targetFolder, nullptr); });
+    while (ZuArchiveItem* const item = items->next()) {
+        if (!postponeLink(item))
+            saveEntry(context, item, item->getSize(),
+                      [&] { return saveFile(context, writer, item, targetFolder, nullptr); });
+    }
+}
+
+// Whoever extracts an archive front to back can link only to what is there already.
+bool DelayArchive::postponeLink(ZuArchiveItem* item)
+{
+    auto const change = changedLinks_.find(item);
+    bool const takesOverData = change != changedLinks_.end() && change->second.data;
+    if (takesOverData || !hardLinks_.fileOf(item))
+        return false;
+    postponedLinks_.push_back(item);
+    return true;
+}
+
+void DelayArchive::saveFiles(ArchiveContext* context, CreateArchive* writer, std::vector<ZuArchiveItem*> const& files)
+{
+    for (ZuArchiveItem* const item : files) {
+        saveEntry(context, item, item->getSize(), [&] {
+            ZuStat stat;
+            item->getStat(stat, fullName, nullptr);
+            return saveFile(context, writer, item, nullptr, &stat);
+        });
+    }
 }
 
 ZuArchiveItem* DelayArchive::saveFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry,
@@ -167,13 +192,14 @@ unsigned int DelayArchive::saveFile(ArchiveContext* context, CreateArchive* writ
 
 void DelayArchive::saveTreeSort(ArchiveContext* context, CreateArchive* writer, ZU_ITEM_SORT sort)
 {
-    constexpr unsigned short fullName = 0x1;
     constexpr unsigned int entries = ZuItemFlag::any | ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
 
     if (!writer || !context)
         throw ZuException(ZuStatus::invalidArgument);
     ZuPtr<ZuIterator> const items = rootFolder_.itemIterator(entries, true, sort, ZuItemFlag::deleted);
     while (ZuArchiveItem* const item = items->next()) {
+        if (postponeLink(item))
+            continue;
         unsigned int const flags = item->getFlags();
         saveEntry(context, item, item->getSize(), [&]() -> unsigned int {
             ZuStat stat;
