@@ -99,6 +99,14 @@ TEST_F(PgpMessages, AreRefusedWhenTheyMakeNoSense)
     std::string const literal = "cb076200"
                                 "00000000"
                                 "41";
+    auto const announced = [](std::string const& type) { return "c40d03" + type + "0801" + "0000000000000000" + "01"; };
+    auto const signature = [](std::string const& type) { return "c21404" + type + "0108" + std::string(32, '0'); };
+    auto const repeated = [](std::string const& packet, unsigned int times) {
+        std::string all;
+        while (times-- > 0)
+            all += packet;
+        return all;
+    };
     HandMade const cases[] = {
         {"one literal packet", textOf(literal), 0},
         {"a marker first", textOf("ca03504750" + literal), 0},
@@ -115,6 +123,10 @@ TEST_F(PgpMessages, AreRefusedWhenTheyMakeNoSense)
         {"key packet of 4 GiB", textOf("c1fffffffff0") + std::string(100, 'x'), ZuStatus::invalidArgument},
         {"32 layers with the text", nested(31), 0},
         {"33 layers", nested(32), ZuStatus::invalidArgument},
+        {"a signature more than was announced", textOf(announced("01") + literal + signature("00") + signature("01")),
+         0},
+        {"100,000 signatures, each with a hash of its own", textOf(repeated(announced("00"), 100'000) + literal),
+         ZuStatus::invalidArgument},
     };
     for (auto const& [what, message, status] : cases) {
         writeFile(folder / "message.pgp", message);

@@ -28,14 +28,6 @@ std::vector<PGPCert::Packet*> signedPackets(KeyJudgement::Packets const& packets
     return {};
 }
 
-unsigned long long numberOf(unsigned char const* keyId)
-{
-    unsigned long long number = 0;
-    for (unsigned int i = 0; i < 8; ++i)
-        number = number << 8 | keyId[i];
-    return number;
-}
-
 } // namespace
 
 std::vector<ZuPtr<PGPCert>>& PGPExtractArchive::getKeyRing()
@@ -81,7 +73,7 @@ bool PGPExtractArchive::parseKeyRingSingature(std::vector<ZuPtr<PGPCert::Packet>
     unsigned int numbersSize = 0, algorithm = 0;
     calculateTrailer(hash, nullptr, signature.data(), static_cast<unsigned int>(signature.size()), keyId, numbers,
                      numbersSize, algorithm);
-    if (!keyId || numberOf(keyId) != certificate->getKeyId())
+    if (!keyId)
         return false;
     ZuPtr<ZuCertificate> signer;
     bool quickCheck = false;

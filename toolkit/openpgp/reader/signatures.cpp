@@ -2,6 +2,7 @@
 
 #include "openpgp/keys/key_lookup.h"
 #include "openpgp/packets/algorithm_ids.h"
+#include "openpgp/packets/subpackets.h"
 
 #include <algorithm>
 #include <optional>
@@ -9,29 +10,11 @@
 
 namespace {
 
-constexpr unsigned char hashedLengthOfVersion3 = 5;
-
 // RFC 4880, 5.2.1
 constexpr unsigned char binaryDocument = 0;
 constexpr unsigned char textDocument = 1;
 
 constexpr unsigned int openPgpCertificate = 2;
-
-// What the start of a signature packet says of the hash that it needs.
-struct Start {
-    unsigned char type;
-    unsigned char hash;
-};
-
-// Nothing for versions that aren't known.
-std::optional<Start> startOf(unsigned char const* signature)
-{
-    if (signature[0] == 3 && signature[1] == hashedLengthOfVersion3)
-        return Start{signature[2], signature[16]};
-    if (signature[0] == 4)
-        return Start{signature[1], signature[3]};
-    return std::nullopt;
-}
 
 // One that isn't known here leaves an empty place, so that the others still find their signatures.
 ZuPtr<ZuHash> newHash(ZuSession* session, unsigned char algorithm)
@@ -45,11 +28,15 @@ try {
 
 void addHash(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t const* name, ZuHash* hash)
 {
+    // The data go through a stream for each, one in the other.
+    constexpr std::size_t mostSignatures = 100;
     auto hashes = PgpWalkObject::find<ZuHashVector>(context, reader, name);
     if (!hashes) {
         hashes = ZuHashVector::create();
         context->setArchiveObject(reader, name, hashes);
     }
+    if (hashes->size() == mostSignatures)
+        throw ZuException(ZuStatus::invalidArgument);
     hashes->push_back(hash);
 }
 
@@ -115,8 +102,8 @@ void PGPExtractArchive::setupSignature(ZuArchiveContext* context, unsigned char*
 
     if (!context || !signature || length < shortest)
         throw ZuException(ZuStatus::invalidArgument);
-    if (auto const start = startOf(signature))
-        expectSignature(context, start->type, start->hash);
+    if (auto const fields = readSignatureFields({signature, length}))
+        expectSignature(context, fields->type, fields->hash);
 }
 
 void PGPExtractArchive::verifySignatures(ZuArchiveContext* context)
@@ -137,17 +124,18 @@ void PGPExtractArchive::verifySignature(ZuArchiveContext* context, unsigned char
 
     if (!context || !signature || length < shortest)
         throw ZuException(ZuStatus::invalidArgument);
-    auto const start = startOf(signature);
+    auto const fields = readSignatureFields({signature, length});
     std::optional<ZuPtr<ZuHash>> hash, textHash;
-    if (start)
+    if (fields)
         hash = takeLastHash(context, this, PgpWalkObject::binaryHashes);
-    if (start && start->type != binaryDocument)
+    if (fields && fields->type != binaryDocument)
         textHash = takeLastHash(context, this, PgpWalkObject::textHashes);
-    if (start && !hash && !textHash)
+    // Nothing announced it before the data.
+    if (fields && !hash)
         return;
 
     // What can't be checked here may be good all the same, and the data can be read in any case.
-    bool isKnown = start && *hash;
+    bool isKnown = fields && *hash;
     unsigned char const* keyId = nullptr;
     unsigned char const* signatureData = nullptr;
     unsigned int signatureDataLength = 0, hashAlgorithm = 0;
