@@ -113,19 +113,22 @@ protected:
 
     std::wstring pathOf(std::string const& name) const { return wideFromNative((folder / name).native()); }
 
-    ZuPtr<ZuExtractArchiveFile> open(std::string const& name, ZU_ARCHIVE_TYPE type = ZU_ARCHIVE_OPENPGP)
+    ZuPtr<ZuExtractArchiveFile> open(std::string const& name, unsigned int optionFlags = 0)
     {
-        return zuOpenArchiveFile(session, context, pathOf(name).c_str(), type, nullptr);
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_OPENPGP);
+        options->setFlags(optionFlags);
+        return zuOpenArchiveFile(session, context, pathOf(name).c_str(), ZU_ARCHIVE_OPENPGP, options);
     }
 
     // As a user does it, over what is there already. Names and contents; or the status.
-    std::map<std::string, std::string> extract(std::string const& name)
+    std::map<std::string, std::string> extract(std::string const& name, unsigned int optionFlags = 0)
     {
         std::filesystem::path const target = folder / "extracted";
         std::filesystem::create_directory(target);
         try {
-            open(name)->extractFilePattern(context, L"*", wideFromNative(target.native()).c_str(), nullptr, nullptr,
-                                           nullptr, ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
+            open(name, optionFlags)
+                ->extractFilePattern(context, L"*", wideFromNative(target.native()).c_str(), nullptr, nullptr, nullptr,
+                                     ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
         } catch (ZuException const& failure) {
             return {{"failed", std::to_string(failure.getStatus())}};
         }

@@ -43,6 +43,26 @@ TEST_F(PgpMessages, OpenWhateverGpgWrites)
     EXPECT_TRUE(extract("letter.txt.gpg") == (Files{{"letter.txt", text}}));
 }
 
+TEST_F(PgpMessages, OpenAsTheArchivesThatTheyHold)
+{
+    Files const files = {{"a/one", numberedText(70'000)}, {"two", "2"}};
+    std::filesystem::create_directory(folder / "a");
+    for (auto const& [name, content] : files)
+        writeFile(folder / name, content);
+    ASSERT_EQ(runCommand("cd " + folder.path().native() + " && tar cf files.tar a two").status, 0);
+    writeFile(folder / "notes.txt", "text");
+    for (char const* const arguments : {"-c", "--store", "-c --compress-algo none", "-c --armor"}) {
+        ASSERT_EQ(gpg(std::string(arguments) + " -o files.gpg files.tar").status, 0);
+        ASSERT_EQ(gpg(std::string(arguments) + " -o notes.gpg notes.txt").status, 0);
+        for (unsigned int const flags : {0U, ZuArchiveOption::sequential}) {
+            user->answers.assign(4, passphrase);
+            EXPECT_TRUE(extract("files.gpg", flags) == files) << arguments << ", " << flags;
+            user->answers.assign(2, passphrase);
+            EXPECT_EQ(extract("notes.gpg", flags), (Files{{"notes.txt", "text"}})) << arguments << ", " << flags;
+        }
+    }
+}
+
 // What gpg says of the same messages, with the keys that both have.
 constexpr struct {
     char const* what;
