@@ -1,3 +1,5 @@
+#include "openpgp/keys/string_to_key.h"
+#include "openpgp/packets/cfb_transform.h"
 #include "openpgp/reader/message_reader.h"
 
 #include "helpers/hex.h"
@@ -193,6 +195,43 @@ TEST_F(PgpMessages, OpenWithTheRightPassphraseAfterAWrongOne)
         EXPECT_EQ(statusOf([&] { message->extractStream(context, item, ZuExtractFlag::verify); }),
                   PgpStatus::notDecrypted);
         EXPECT_EQ(readText(message->extractStream(context, item, ZuExtractFlag::verify), 100), "text");
+    }
+}
+
+// Each encrypted packet has a code of its own: a good one must not stand for one that was cut off before.
+TEST_F(PgpMessages, AreOnlyWholeWithAllIntegrityCodes)
+{
+    std::string const protection = bytesOfHex("04090008");
+    std::string password = passphrase;
+    unsigned int consumed = 0;
+    ZuPtr<CryptoKey> const key = zuGetPGPPassKey(context, reinterpret_cast<unsigned char const*>(protection.data()), 4,
+                                                 password.data(), consumed, false);
+    auto const encrypted = [&](std::string const& packets, bool withCode) {
+        std::string data = std::string(18, 'x') + packets;
+        if (withCode) {
+            data += "\xD3\x14";
+            ZuPtr<ZuHash> const hash = zuCreateHash(session, ZU_HASH_SHA1);
+            hash->calculate(data.data(), static_cast<unsigned int>(data.size()));
+            ZuBuffer digest;
+            hash->getHashValue(digest);
+            data.append(reinterpret_cast<char*>(digest.bytes()), digest.size());
+        }
+        auto const size = static_cast<unsigned int>(data.size());
+        PgpCfbTransform::create(true, key)->transform(data.data(), size, data.data(), size, true);
+        return "\xD2" + bigEndian(size + 1, 1) + "\x01" + data;
+    };
+    std::string const start = bytesOfHex("c304") + protection;
+    std::string const text = bytesOfHex("cb0762000000000041"), marker = bytesOfHex("ca03504750");
+    std::pair<std::string, unsigned int> const cases[] = {
+        {encrypted(text, true), 0},
+        {encrypted(text, true) + encrypted(marker, true), 0},
+        {encrypted(text, false), PgpStatus::notDecrypted},
+        {encrypted(text, false) + encrypted(marker, true), PgpStatus::notDecrypted},
+    };
+    for (auto const& [packets, status] : cases) {
+        writeFile(folder / "message.pgp", start + packets);
+        user->answers = {passphrase};
+        EXPECT_EQ(statusOf([&] { open("message.pgp"); }), status) << packets.size();
     }
 }
 

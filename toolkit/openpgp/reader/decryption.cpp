@@ -54,8 +54,10 @@ ZuPtr<CryptoKey> PGPExtractArchive::unwrapKeyPGP(ZuCertificateStore* store, unsi
             if (ZuPtr<CryptoKey> const key =
                     certificate->importKey(session_, packet, length, PGPCert::Key::openPgpForm))
                 return key;
-        } catch (ZuException const&) {
+        } catch (ZuException const& failure) {
             // The message may be for another key as well, whose passphrase is known.
+            if (failure.getStatus() == ZuStatus::outOfMemory)
+                throw;
         }
     }
     return {};

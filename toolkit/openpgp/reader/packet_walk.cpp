@@ -191,7 +191,9 @@ void PGPExtractArchive::enterProtectedData(Walk& walk, PacketStart const& packet
     unsigned int blockSize = 0;
     ZuPtr<ZuStream> const plain = getEncrypted(walk.context, body, blockSize, false);
     ZuPtr<StreamWithHash> const hashed = StreamWithHash::create(plain, plain, ZU_HASH_SHA1, session_, false);
-    walk.context->setArchiveObject(this, PgpWalkObject::protectedData, hashed);
+    // One that still waits for its code would never be checked.
+    if (walk.context->setArchiveObject(this, PgpWalkObject::protectedData, hashed))
+        throw ZuException(PgpStatus::notDecrypted);
     // A decoder must be able to give back the integrity code, which follows right behind its data.
     ZuPtr<ZuStream> const window = BufferWindowStream::create(hashed, windowSize);
     if (!readPrefix(window, blockSize))
