@@ -9,6 +9,7 @@
 #include <openssl/param_build.h>
 
 #include <algorithm>
+#include <numeric>
 
 BigNumber bigNumberOf(std::span<unsigned char const> bytes)
 {
@@ -25,6 +26,11 @@ BigNumber secretNumberOf(std::span<unsigned char const> bytes)
         throw ZuException(ZuStatus::outOfMemory);
     BN_set_flags(number.get(), BN_FLG_CONSTTIME);
     return number;
+}
+
+unsigned int sumOf(std::span<unsigned char const> bytes)
+{
+    return std::accumulate(bytes.begin(), bytes.end(), 0U) & 0xFFFF;
 }
 
 void appendNumber(std::vector<unsigned char>& out, BIGNUM const* number)

@@ -23,10 +23,6 @@ struct NamedNumber {
 
 class PGPCert::Key {
 public:
-    // X.509's bits for what a key may do.
-    static constexpr unsigned char signs = 0x80;
-    static constexpr unsigned char encrypts = 0x30;
-
     // Selects OpenPGP's own form of an encrypted key in exportKey and importKey; the other one is that of X.509
     // certificates, with OAEP padding if asked for.
     static constexpr unsigned int openPgpForm = 0x20000;
@@ -107,5 +103,7 @@ private:
 // reveal it by the time that it needs.
 BigNumber bigNumberOf(std::span<unsigned char const> bytes);
 BigNumber secretNumberOf(std::span<unsigned char const> bytes);
+// Modulo 65536: what stands behind session keys, and behind the secret numbers of old keys.
+unsigned int sumOf(std::span<unsigned char const> bytes);
 // As packets hold it.
 void appendNumber(std::vector<unsigned char>& out, BIGNUM const* number);

@@ -9,8 +9,7 @@
 
 namespace {
 
-constexpr unsigned char signs = 0x80;
-constexpr unsigned char encrypts = 0x30;
+using PgpKeyUsage::encrypts, PgpKeyUsage::signs;
 
 constexpr char rsaOid[] = "1.2.840.113549.1.1.1";
 constexpr PgpKeyKind keyKinds[] = {
@@ -22,14 +21,6 @@ constexpr PgpKeyKind keyKinds[] = {
 };
 
 constexpr std::size_t shortestKey = 9;
-
-unsigned int bigEndian(std::span<unsigned char const> bytes)
-{
-    unsigned int value = 0;
-    for (unsigned char const byte : bytes)
-        value = value << 8 | byte;
-    return value;
-}
 
 // Signatures of other types say nothing of a key's use.
 bool describesKey(unsigned char type)
@@ -63,9 +54,9 @@ PGPCert::Packet::PublicKey PGPCert::Packet::getPublicKey() const
         throw ZuException(ZuStatus::invalidArgument);
     PublicKey key;
     key.version4 = version == 4;
-    key.created = bigEndian(body.subspan(1, 4));
+    key.created = static_cast<unsigned int>(bigEndian(body.subspan(1, 4)));
     std::size_t const algorithmOffset = key.version4 ? 5 : 7;
-    if (unsigned int const days = key.version4 ? 0 : bigEndian(body.subspan(5, 2)))
+    if (unsigned long long const days = key.version4 ? 0 : bigEndian(body.subspan(5, 2)))
         key.expires = static_cast<unsigned int>(std::min<unsigned long long>(key.created + days * day, noExpiry));
 
     key.kind = std::ranges::find(keyKinds, body[algorithmOffset], &PgpKeyKind::algorithm);
@@ -102,7 +93,7 @@ void PGPCert::Packet::getTimeAndFlags(unsigned int& expiry, std::optional<unsign
         if (subpacket.type == PgpSubpacket::keyFlags && !subpacket.data.empty())
             usage = usageOf(subpacket.data[0]);
         else if (subpacket.type == PgpSubpacket::keyExpiration && subpacket.data.size() >= 4)
-            expiry = bigEndian(subpacket.data.first(4));
+            expiry = static_cast<unsigned int>(bigEndian(subpacket.data.first(4)));
     }
 }
 

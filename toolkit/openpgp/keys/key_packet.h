@@ -6,6 +6,14 @@
 
 #include <array>
 
+// X.509's bits for what a key may do.
+namespace PgpKeyUsage {
+
+inline constexpr unsigned char signs = 0x80;
+inline constexpr unsigned char encrypts = 0x30;
+
+} // namespace PgpKeyUsage
+
 // What OpenPGP's algorithms can be used for, and how many numbers their public keys have.
 struct PgpKeyKind {
     unsigned char algorithm;

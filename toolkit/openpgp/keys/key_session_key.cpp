@@ -20,14 +20,6 @@ constexpr unsigned char packetVersion = 3;
 constexpr unsigned int algorithmOffset = 9;
 constexpr unsigned int numbersOffset = 10;
 
-unsigned int sumOf(std::span<unsigned char const> bytes)
-{
-    unsigned int sum = 0;
-    for (unsigned char const byte : bytes)
-        sum += byte;
-    return sum & 0xFFFF;
-}
-
 CryptoProvider& providerOf(ZuSession* session)
 {
     auto* const provider = interfaceOf<CryptoProvider>(session);
@@ -43,7 +35,7 @@ ZuPtr<CryptoKey> keyOfBlock(SimpleSecureBuffer const& block, CryptoProvider& pro
         throw ZuException(ZuStatus::keyNotUnwrapped);
     auto const key = data.subspan(cipherSize, data.size() - cipherSize - sumSize);
     auto const sum = data.last(sumSize);
-    if (sumOf(key) != static_cast<unsigned int>(sum[0] << 8 | sum[1]))
+    if (sumOf(key) != bigEndian(sum))
         throw ZuException(ZuStatus::keyNotUnwrapped);
     unsigned int keyLength = 0;
     unsigned short const cipher = zuPGPCrypt2CALG(data[0], keyLength);

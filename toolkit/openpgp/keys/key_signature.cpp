@@ -74,7 +74,7 @@ bool PGPCert::Key::signHash(ZuSession* session, ZuHash* hash, ZuBuffer& signatur
     std::lock_guard const lock(mutex_);
     requireKey();
     ZuBuffer const digest = digestOf(hash);
-    if (!(public_.kind->usage & signs))
+    if (!(public_.kind->usage & PgpKeyUsage::signs))
         throw ZuException(ZuStatus::invalidArgument);
     if (!cachePrivateKey(session, keyName))
         throw ZuException(ZuStatus::cipherFailed);

@@ -141,10 +141,7 @@ unsigned int PGPCert::Key::verifyPrivateKeyAndGetSize(ZuSession* session, bool s
         hash->getHashValue(digest);
         require(std::ranges::equal(digest.span(), check));
     } else {
-        unsigned int sum = 0;
-        for (unsigned int i = 0; i < numbersSize; ++i)
-            sum += data[i];
-        require((sum & 0xFFFF) == static_cast<unsigned int>(check[0] << 8 | check[1]));
+        require(sumOf({data, numbersSize}) == bigEndian(check));
     }
     return numbersSize;
 }

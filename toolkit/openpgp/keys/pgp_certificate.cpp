@@ -109,7 +109,7 @@ void PGPCert::update(ZuSession*)
 
 void PGPCert::forbidSigning()
 {
-    forbiddenUsage_ = Key::signs;
+    forbiddenUsage_ = PgpKeyUsage::signs;
     usage_ &= ~forbiddenUsage_;
 }
 
@@ -135,10 +135,7 @@ void PGPCert::parseName()
 
 unsigned long long PGPCert::getKeyId() const
 {
-    unsigned long long id = 0;
-    for (unsigned char const byte : key_->getId())
-        id = id << 8 | byte;
-    return id;
+    return bigEndian(key_->getId());
 }
 
 void PGPCert::requireKey() const
@@ -166,12 +163,12 @@ unsigned int PGPCert::checkEx(unsigned int, ZuDate* date, unsigned int* info)
 
 bool PGPCert::isEncryptionKey()
 {
-    return usage_ & Key::encrypts;
+    return usage_ & PgpKeyUsage::encrypts;
 }
 
 bool PGPCert::isSigningKey()
 {
-    return usage_ & Key::signs;
+    return usage_ & PgpKeyUsage::signs;
 }
 
 bool PGPCert::hasPrivateKey()

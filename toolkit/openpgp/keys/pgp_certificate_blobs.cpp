@@ -213,8 +213,6 @@ unsigned int PGPCert::save(void* data, unsigned int size, unsigned int) const
     auto* const start = static_cast<unsigned char*>(data);
     unsigned int used = 0;
     for (auto const& [tag, body] : savedParts()) {
-        if (used == size)
-            throw ZuException(ZuStatus::invalidArgument);
         used += zuMakePGPPacketHeader(start + used, size - used, static_cast<unsigned int>(body.size()), tag, false);
         if (body.size() > size - used)
             throw ZuException(ZuStatus::invalidArgument);

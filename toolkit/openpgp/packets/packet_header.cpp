@@ -24,14 +24,6 @@ void putBigEndian(unsigned char* to, unsigned int value, unsigned int bytes)
         to[i] = static_cast<unsigned char>(value);
 }
 
-unsigned int getBigEndian(unsigned char const* from, unsigned int bytes)
-{
-    unsigned int value = 0;
-    for (unsigned int i = 0; i < bytes; ++i)
-        value = value << 8 | from[i];
-    return value;
-}
-
 unsigned int twoByteValue(unsigned int first, unsigned int second)
 {
     return ((first - twoByteLength) << 8) + second + twoByteLength;
@@ -43,7 +35,7 @@ bool readOldLength(ZuStream* stream, unsigned int type, unsigned int& length)
     unsigned int const size = 1u << type;
     if (readFully(stream, bytes, size) < size)
         return false;
-    length = getBigEndian(bytes, size);
+    length = static_cast<unsigned int>(bigEndian({bytes, size}));
     return true;
 }
 
@@ -133,7 +125,7 @@ bool zuGetPGPNewPacketSize(ZuStream* stream, unsigned char* scratch, unsigned in
     else if (more == 0)
         length = first;
     else
-        length = more == 4 ? getBigEndian(scratch + 1, 4) : twoByteValue(first, scratch[1]);
+        length = more == 4 ? static_cast<unsigned int>(bigEndian({scratch + 1, 4})) : twoByteValue(first, scratch[1]);
     return true;
 }
 
@@ -149,8 +141,16 @@ unsigned char* zuParseSubPacket(unsigned char* data, unsigned int available, uns
     if (size == 1)
         length = first;
     else
-        length = size == 5 ? getBigEndian(data + 1, 4) : twoByteValue(first, data[1]);
+        length = size == 5 ? static_cast<unsigned int>(bigEndian({data + 1, 4})) : twoByteValue(first, data[1]);
     return length <= available - size ? data + size : nullptr;
+}
+
+unsigned long long bigEndian(std::span<unsigned char const> bytes)
+{
+    unsigned long long value = 0;
+    for (unsigned char const byte : bytes)
+        value = value << 8 | byte;
+    return value;
 }
 
 unsigned short zuCalcMPI(unsigned char const* data, unsigned short count, bool littleEndian)

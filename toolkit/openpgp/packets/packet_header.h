@@ -5,6 +5,8 @@
 
 #include <Brimcore/foundation/stream.h>
 
+#include <span>
+
 // RFC 4880, 4.3
 namespace PgpTag {
 
@@ -67,6 +69,9 @@ bool zuGetPGPNewPacketSize(ZuStream* stream, unsigned char* scratch, unsigned in
 
 // Points at the subpacket's type; length counts it too, and may be 0: look at it first.
 unsigned char* zuParseSubPacket(unsigned char* data, unsigned int available, unsigned int& length);
+
+// Of up to 8 bytes.
+unsigned long long bigEndian(std::span<unsigned char const> bytes);
 
 // The number of bits without leading zeros.
 unsigned short zuCalcMPI(unsigned char const* data, unsigned short count, bool littleEndian);

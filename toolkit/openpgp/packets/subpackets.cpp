@@ -18,14 +18,6 @@ std::span<unsigned char const> takeArea(std::span<unsigned char const>& data)
     return area;
 }
 
-unsigned long long bigEndian(std::span<unsigned char const> bytes)
-{
-    unsigned long long value = 0;
-    for (unsigned char const byte : bytes)
-        value = value << 8 | byte;
-    return value;
-}
-
 // That of the first such subpacket, 0 without one.
 unsigned long long numberIn(std::span<unsigned char const> area, unsigned char type, std::size_t size)
 {

@@ -65,9 +65,7 @@ ZuPtr<PGPArchiveItem> PGPExtractArchive::loadPGPItem(ZuStream* stream, unsigned 
         zuFileNameTrimPath(name, ZU_PATH_NAME_ONLY, nullptr, path.c_str());
         item->setName(name);
     }
-    unsigned char const* const date = rest + nameLength;
-    unsigned int const seconds = static_cast<unsigned int>(date[0]) << 24 | date[1] << 16 | date[2] << 8 | date[3];
-    if (seconds != 0)
+    if (unsigned long long const seconds = bigEndian({rest + nameLength, 4}))
         item->setDate(ZuDate(seconds), ZU_DATE_MODIFY);
     if (definite && length != pgpOpenLength)
         item->setSize(dataLength);
