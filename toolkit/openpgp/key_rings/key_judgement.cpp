@@ -89,7 +89,7 @@ KeyJudgement::Findings KeyJudgement::judgeSignatures(unsigned int packet)
         bool& isRevoked = fields.type == PgpSignatureType::keyRevocation ? isRevoked_ : findings.isRevoked;
         if (isRevocation(fields.type) ? isRevoked : findings.latest != nullptr)
             continue;
-        if (!isGood(packets, index, primary_)) {
+        if (!isGood(packets[packet], packets[index], primary_)) {
             findings.hasBad = true;
             continue;
         }
@@ -104,10 +104,15 @@ KeyJudgement::Findings KeyJudgement::judgeSignatures(unsigned int packet)
     return findings;
 }
 
-bool KeyJudgement::isGood(Packets const& packets, unsigned int index, PGPCert* certificate) const
+bool KeyJudgement::isGood(PGPCert::Packet* covered, PGPCert::Packet* signature, PGPCert* certificate) const
 {
+    // Without the others: with thousands of forged signatures, each would be searched for what it covers.
+    Packets packets = {primary_->getPackets().front()};
+    if (packets.front() != covered)
+        packets.emplace_back(covered);
+    packets.emplace_back(signature);
     try {
-        return verify_(packets, index, certificate);
+        return verify_(packets, static_cast<unsigned int>(packets.size() - 1), certificate);
     } catch (ZuException const& e) {
         rethrowLackOfMemory(e);
         return false;
@@ -144,9 +149,8 @@ bool KeyJudgement::hasSignedBack(PGPCert* subkey, PGPCert::Packet* packet, PGPCe
             ZuBuffer body;
             body.assign(subpacket.data.data(), static_cast<unsigned int>(subpacket.data.size()));
             auto const fields = readSignatureFields(subpacket.data);
-            Packets const packets = {primary_->getPackets().front(), packet,
-                                     PGPCert::Packet::create(PgpTag::signature, body, false)};
-            if (fields && fields->type == PgpSignatureType::primaryKeyBinding && isGood(packets, 2, subkey))
+            if (fields && fields->type == PgpSignatureType::primaryKeyBinding &&
+                isGood(packet, PGPCert::Packet::create(PgpTag::signature, body, false), subkey))
                 return true;
         }
     }

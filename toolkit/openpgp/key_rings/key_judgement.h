@@ -38,7 +38,7 @@ private:
     };
 
     Findings judgeSignatures(unsigned int packet);
-    bool isGood(Packets const& packets, unsigned int index, PGPCert* certificate) const;
+    bool isGood(PGPCert::Packet* covered, PGPCert::Packet* signature, PGPCert* certificate) const;
     void addSubkey(PGPCert::Packet* packet, Findings const& findings);
     void addUserId(PGPCert::Packet* packet, Findings const& findings);
     bool hasSignedBack(PGPCert* subkey, PGPCert::Packet* packet, PGPCert::Packet const& binding) const;
