@@ -104,6 +104,12 @@ std::string nested(unsigned int layers)
     return message;
 }
 
+// Five signatures of 16 MiB, all zeros, that bzip2 has compressed.
+constexpr char const* hugeSignatures =
+    "a303425a68393141592653595c45fdf7057e37c004e20010000008a0005060026a934397692055662aa422ad6c"
+    "2920aabcc6b2a2a025e7cc50564994d65bf8c6150037c3100138800400000228001505290d02949a1cea4aa833"
+    "200806b6915094b58eb252a908d7c5dc914e142435da38ee80";
+
 std::string textOf(std::string const& hex)
 {
     return bytesOfHex(hex);
@@ -143,6 +149,7 @@ TEST_F(PgpMessages, AreRefusedWhenTheyMakeNoSense)
         {"encrypted without a key", textOf("d2020101"), PgpStatus::notDecrypted},
         {"integrity code of nothing", textOf("d314") + std::string(20, 'x'), PgpStatus::notDecrypted},
         {"key packet of 4 GiB", textOf("c1fffffffff0") + std::string(100, 'x'), ZuStatus::invalidArgument},
+        {"more signatures than memory holds", textOf(hugeSignatures), ZuStatus::invalidArgument},
         {"32 layers with the text", nested(31), 0},
         {"33 layers", nested(32), ZuStatus::invalidArgument},
         {"a signature more than was announced", textOf(announced("01") + literal + signature("00") + signature("01")),

@@ -1,6 +1,6 @@
 #include "openpgp/keys/key_packet.h"
 #include "openpgp/packets/packet_header.h"
-#include "openpgp/reader/message_reader.h"
+#include "openpgp/reader/packet_walk.h"
 
 namespace {
 
@@ -11,9 +11,10 @@ bool belongsToKey(unsigned int tag)
 
 } // namespace
 
-bool PGPExtractArchive::parseKeyRing(ZuArchiveContext* context, ZuStream* stream, PacketStart& packet, PGPKeyRing& ring)
+bool PGPExtractArchive::parseKeyRing(Walk& walk, PacketStart& packet, PGPKeyRing& ring)
 {
-    ZuPtr<ZuSession> const session = context ? context->getSession() : session_;
+    ZuStream* const stream = walk.current;
+    ZuPtr<ZuSession> const session = walk.context->getSession();
     ZuPtr<PGPCert> current;
     for (; belongsToKey(packet.tag) || packet.tag == PgpTag::trust;
          packet.tag = zuGetPGPPacketType(stream, false, packet.length, packet.definite)) {
@@ -24,7 +25,7 @@ bool PGPExtractArchive::parseKeyRing(ZuArchiveContext* context, ZuStream* stream
             skipData(stream, packet.length, packet.definite);
             continue;
         }
-        ZuBuffer body = readExactly(stream, packet.wholeLength(), ZuStatus::invalidArgument);
+        ZuBuffer body = readExactly(stream, walk.keep(packet), ZuStatus::invalidArgument);
         // A certificate with an empty name would make every search in its store fail.
         if (packet.tag == PgpTag::userId && body.size() == 0)
             continue;

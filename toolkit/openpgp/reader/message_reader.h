@@ -130,7 +130,7 @@ private:
 
     // key_packets.cpp. Takes one key with all that belongs to it, and leaves the packet behind; true when that is the
     // beginning of another one.
-    bool parseKeyRing(ZuArchiveContext* context, ZuStream* stream, PacketStart& packet, PGPKeyRing& ring);
+    bool parseKeyRing(Walk& walk, PacketStart& packet, PGPKeyRing& ring);
 
     // key_certificates.cpp. Whether the key itself made the signature at index of its packets.
     bool parseKeyRingSingature(std::vector<ZuPtr<PGPCert::Packet>> const& packets, unsigned int index, bool& revoked,

@@ -76,7 +76,7 @@ PGPExtractArchive::PacketStart PGPExtractArchive::nextPacket(Walk& walk)
         packet.tag = zuGetPGPPacketType(walk.current, walk.armorAllowed, packet.length, packet.definite);
     // Keys lie together, and the packet behind them is known once they were read.
     while (PgpTag::isPrimaryKey(packet.tag))
-        parseKeyRing(walk.context, walk.current, packet, keyRing_);
+        parseKeyRing(walk, packet, keyRing_);
     return packet;
 }
 
@@ -91,7 +91,7 @@ void PGPExtractArchive::readPacket(Walk& walk, PacketStart const& packet)
         unwrapSymKey(context, walk.current, packet.wholeLength());
         break;
     case PgpTag::signature:
-        readSignature(context, walk.current, packet.wholeLength());
+        readSignature(context, walk.current, walk.keep(packet));
         break;
     case PgpTag::onePassSignature:
         context->setArchiveObject(this, PgpWalkObject::signatures, nullptr);

@@ -37,6 +37,8 @@ ZuPtr<T> find(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t co
 struct PGPExtractArchive::Walk {
     // Layers cost streams, and calls that go through them all.
     static constexpr std::size_t mostLayers = 32;
+    // Bytes of keys and signatures in layers. A small file can hold any number of them, compressed.
+    static constexpr unsigned long long mostKept = 64 << 20;
 
     ZuArchiveContext* context;
     ZuPtr<ZuStreamStack> layers;
@@ -45,12 +47,24 @@ struct PGPExtractArchive::Walk {
     // Armor can only begin in the archive's own stream.
     bool armorAllowed = false;
     bool hadLiteral = false;
+    unsigned long long kept = 0;
 
     ZuPtr<ZuStream> pop()
     {
         ZuPtr<ZuStream> const top = layers->top();
         layers->pop();
         return top;
+    }
+
+    // The length of a packet that stays in memory.
+    unsigned int keep(PacketStart const& packet)
+    {
+        // What a packet takes beside its body.
+        constexpr unsigned int overhead = 256;
+        unsigned int const length = packet.wholeLength();
+        if (!layers->empty() && (kept += length + overhead) > mostKept)
+            throw ZuException(ZuStatus::invalidArgument);
+        return length;
     }
 
     // Without a body, as for one that has no end of its own, nothing is left to be read when the layer ends.
