@@ -178,6 +178,7 @@ public:
             ++revision;
         if constexpr (isSigned<T>)
             static_cast<T&>(*this).signature.clear();
+        isByUser_.reset();
     }
 
     void refresh()

@@ -32,6 +32,18 @@ TEST_F(Records, AreSignedOncePerChange)
         R"({"name":"second","object_cookie":"","object_kind":"","owner":"","revision":2,"urn":""})", asset.signature));
 }
 
+TEST_F(Records, ThatTheUserHasChangedAreNoLongerForeign)
+{
+    myPID->pubkey = ownPublicKey();
+    AssetRight right;
+    right.toJSON(true);
+    right.access = "allow"; // by somebody who can't sign it
+    EXPECT_TRUE(right.isForeign());
+    right.changed();
+    right.toJSON(false);
+    EXPECT_FALSE(right.isForeign());
+}
+
 // A signature says that the user made the record, and may give somebody access.
 TEST_F(Records, ThatCameUnsignedAreStoredUnsigned)
 {
