@@ -73,6 +73,8 @@ public:
     void uploadAll()
     {
         passRefusals(uploadOwnRecords);
+        if (myPID->id == 0) // nothing else has a place at the service then
+            raiseFirstRefusal();
         if (ignore_email_auth)
             myUser->authenticated = true;
         uploadLists();

@@ -138,6 +138,19 @@ TEST_F(SessionSync, IsNoSuccessWithoutAnAccount)
     EXPECT_THROW(sync(false), DaxelException);
 }
 
+// The first attempt broke off, and the service refuses the second.
+TEST_F(SessionSync, TellsWhyThereIsNoAccount)
+{
+    answer("pid/", 500, "{}");
+    EXPECT_THROW(createAccount("new@example.org", "New", "secret", ""), DaxelException);
+    service_.requests();
+    ignoreEmailAuth(true);
+    answer("pid/", 400, R"({"Message":"Bad address"})");
+    EXPECT_THAT([] { sync(false); },
+                testing::Throws<DaxelException>(testing::Field(&DaxelException::message, "HTTP Error: Bad address")));
+    EXPECT_THAT(service_.requests(), testing::ElementsAre("POST pid/"));
+}
+
 TEST_F(SessionSync, UploadsListsForConfirmedAddressesOnly)
 {
     overwriteUser("authenticated", false);
