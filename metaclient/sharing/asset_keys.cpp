@@ -24,10 +24,12 @@ int nextSequence(Asset const& asset)
             else
                 newest = std::max(newest, key->keysequence);
         }
-    int next = newest + 1;
-    while (planted.contains(next))
-        ++next;
-    return next;
+    do {
+        if (newest == std::numeric_limits<int>::max())
+            throw DaxelException("Internal Error", "No key can be newer than those of the asset");
+        ++newest;
+    } while (planted.contains(newest));
+    return newest;
 }
 
 } // namespace

@@ -5,6 +5,8 @@
 #include "session_fixture.h"
 #include "sharing/access_requests.h"
 
+#include <limits>
+
 namespace DaxelMeta {
 namespace {
 
@@ -48,6 +50,9 @@ TEST_F(Sharing, KeysOfAnAssetCountUp)
     others->participant = "somebody";
     others->keysequence = 3;
     EXPECT_EQ(issueAssetKey(asset)->keysequence, 4);
+    others->keysequence = std::numeric_limits<int>::max() - 1;
+    EXPECT_EQ(issueAssetKey(asset)->keysequence, std::numeric_limits<int>::max());
+    EXPECT_THROW(issueAssetKey(asset), DaxelException) << "an older number would not make it the newest key";
     EXPECT_NE(findOrAddAsset("Docs", "dropbox", "c2"), asset);
     EXPECT_EQ(myKeys->back()->keysequence, 1);
 }
