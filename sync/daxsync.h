@@ -52,7 +52,8 @@ BRIMCORE_API void daxsync_clear_assets(daxsync_pair* pair);
 BRIMCORE_API void daxsync_cb_register_keynotfound(daxsync_pair* pair, KeyNotFoundCallback callback);
 /* Makes this the only key of all containers below an encrypted folder that open with a known one. Answers how many
  * there were: 0 also when it's given a file, and -1 for a folder that is missing or holds plain files. The key isn't
- * known to the pair by that. */
+ * known to the pair by that. Call it after daxsync_init_state, or the next renaming of these containers takes the plain
+ * files away until the new key is set. */
 BRIMCORE_API int daxsync_change_assetkey(daxsync_pair* pair, char const* assetId, int sequence, char const* key,
                                          char const* folder);
 

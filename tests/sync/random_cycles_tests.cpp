@@ -20,7 +20,7 @@ class RandomRun {
 public:
     // Watched, it logs all that the engine does, between the events of the story.
     RandomRun(unsigned seed, bool isReal, bool isWatched)
-        : isReal_(isReal), containers_(isReal ? realContainers(folder_ / "device") : standInContainers(seed)),
+        : containers_(isReal ? realContainers(folder_ / "device") : standInContainers(seed)),
           users_(seed, inside_, outside_, *containers_),
           logLevel_(isWatched ? log4cplus::DEBUG_LOG_LEVEL : log4cplus::OFF_LOG_LEVEL)
     {
@@ -211,7 +211,6 @@ private:
     TemporaryFolder const folder_{"/dev/shm"};
     fs::path inside_ = folder_ / "in", outside_ = folder_ / "out";
     fs::path const state_ = folder_ / "state";
-    bool const isReal_;
     std::unique_ptr<RandomContainers> const containers_;
     RandomUsers users_;
     log4cplus::LogLevel const logLevel_;
