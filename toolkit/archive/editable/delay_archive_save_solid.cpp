@@ -5,7 +5,6 @@
 #include "archive/links/archive_item_link.h"
 #include "archive/tree/sh_link.h"
 
-#include <ranges>
 #include <unordered_map>
 
 namespace {
@@ -40,7 +39,9 @@ public:
             throw;
         }
         // The reader may have passed over some. Links come behind their files.
-        auto const left = std::views::values(entries_);
+        std::vector<ZuArchiveItem*> left;
+        for (auto const& [data, item] : entries_)
+            left.push_back(item);
         others_.insert(others_.begin(), left.begin(), left.end());
     }
 
