@@ -214,16 +214,35 @@ TEST_F(RarFiles, NeedTheLibraryAndAFile)
     }
 }
 
-// Ends the process while the library is at work.
-class Impatient : public ZuCounted<ZuPasswordListener> {
+// Does something else than to answer, while the library is at work.
+class Unwilling : public ZuCounted<ZuPasswordListener> {
 public:
+    explicit Unwilling(void (*action)()) : action_(action) {}
+
     void* getInterface(unsigned int) override { return nullptr; }
     unsigned int onNeedPassword(ZuArchiveRootFolder*, ZuStat const&, unsigned int, unsigned int, unsigned int,
                                 ZuBuffer&, ZuPtr<ZuCertificateStore>*) override
     {
-        std::exit(7);
+        action_();
+        return given;
     }
+
+private:
+    void (*action_)();
 };
+
+TEST_F(RarFiles, SurviveAListenerThatThrows)
+{
+    write("a.rar", "a||secret|first\n");
+    ZuPtr<ZuExtractArchiveFile> const archive = open("a.rar");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    auto const status = [&](void (*action)()) {
+        context->setPasswordListener(makeObject<Unwilling>(action));
+        return statusOf([&] { archive->extractStream(context, archive->findItem(L"a", ZuItemFlag::file), 0); });
+    };
+    EXPECT_EQ(status([] { throw ZuException(ZuStatus::timedOut); }), ZuStatus::timedOut);
+    EXPECT_EQ(status([] { throw std::runtime_error("no window"); }), ZuStatus::foreignException);
+}
 
 TEST_F(RarFiles, LeaveNothingBehindWhenTheProcessEnds)
 {
@@ -233,7 +252,7 @@ TEST_F(RarFiles, LeaveNothingBehindWhenTheProcessEnds)
     options->setTempPath(wide(folder / "temporary").c_str());
     ZuPtr<ZuExtractArchiveFile> const archive = open("a.rar", ZU_ARCHIVE_DETECT, options);
     ZuPtr<ZuArchiveContext> const context = newContext();
-    context->setPasswordListener(makeObject<Impatient>());
+    context->setPasswordListener(makeObject<Unwilling>([] { std::exit(7); }));
     EXPECT_EXIT(archive->extractStream(context, archive->findItem(L"b", ZuItemFlag::file), 0),
                 testing::ExitedWithCode(7), "");
     EXPECT_TRUE(std::filesystem::is_empty(folder / "temporary"));
