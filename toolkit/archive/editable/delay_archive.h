@@ -178,6 +178,7 @@ private:
     ZU_ARCHIVE_TYPE typeToWrite(ZU_ARCHIVE_TYPE type, ArchiveOptions& options);
     void saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options, ZU_ITEM_SORT sort);
     void passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptions& options);
+    void passRecipients(ZuCreateArchive* writer);
     void saveInPlace(ArchiveContext* context, wchar_t const* path, ZuStat const* stat, ArchiveOptions& options,
                      ZU_ITEM_SORT sort);
     ZuPtr<ZuExtractArchive> writeOver(ArchiveContext* context, wchar_t const* path, wchar_t const* temporary,
