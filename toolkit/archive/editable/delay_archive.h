@@ -211,6 +211,9 @@ private:
                    std::function<unsigned int()> const& write);
     ZuArchiveItem* saveFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry,
                               ZuArchiveFolder* targetFolder);
+    void saveFolderByPath(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry);
+    ZuArchiveItem* addChangedFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry, ZuStat& stat,
+                                    ZuArchiveFolder* targetFolder);
     unsigned int saveFile(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item, ZuArchiveFolder* folder,
                           ZuStat* stat);
     // The item's data, or those of anything below it.
@@ -228,6 +231,9 @@ private:
     void saveFolders(ArchiveContext* context, CreateArchive* writer);
     void saveTreeMT(ArchiveContext* context, CreateArchive* writer, unsigned int threads);
     void saveTreeThread(ArchiveContext* context, CreateArchive* writer);
+    // A failure that doesn't end the save costs only the item.
+    template <class Save>
+    void orLeaveOut(ZuArchiveItem* item, Save const& save);
     void saveOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item);
 
     // delay_archive_remove_sources.cpp

@@ -207,7 +207,10 @@ ZuArchiveItem* ZipCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractAr
         writeCopy(source, sourceItem, options, *data);
         endItem(*data, 0);
     });
-    for (std::size_t i = 0; ZipArchiveItem* const stream = copy ? sourceItem->getAltStream(i) : nullptr; ++i)
+    if (!copy)
+        return entry;
+    keepCertificates(source, *sourceItem);
+    for (std::size_t i = 0; ZipArchiveItem* const stream = sourceItem->getAltStream(i); ++i)
         copyAltStream(context, source, *stream, *copy, options);
     return entry;
 }
@@ -238,22 +241,6 @@ ZuArchiveItem* ZipCreateArchive::addForeignItem(ZuArchiveContext* context, ZuExt
         saveItem(feed ? getCompressMethod(stat, options) : ZuCompressMethod(), feed, canRepeat, options, *data);
     });
     return entry;
-}
-
-void ZipCreateArchive::copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
-                                     ZipArchiveItem& owner, ZuItemOptions* options)
-{
-    ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
-    guardItem(*data, [&] {
-        data->item = ZipArchiveItem::create(stream);
-        data->item->setFlags(ZuItemFlag::unchanged, 0xF);
-        owner.addAltStream(data->item, stream.getAltStreamKind());
-        countItem(*data);
-        data->context = ownContext(context);
-        beginItem(*data);
-        writeCopy(source, &stream, options, *data);
-        endItem(*data, 0);
-    });
 }
 
 ZuPtr<ZuStream> ZipCreateArchive::windowsOver(ZuStream* archive)

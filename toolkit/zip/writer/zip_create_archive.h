@@ -11,6 +11,8 @@
 #include "zip/records/central_extra_data.h"
 #include "zip/writer/create_item_data.h"
 
+#include <Brimcore/archive/items/alternate_streams.h>
+
 #include <functional>
 
 namespace ZipArchiveFlag {
@@ -20,10 +22,12 @@ inline constexpr unsigned int streamed = 0x200;
 
 } // namespace ZipArchiveFlag
 
-class ZipCreateArchive : public CreateArchive, public TakesCentralExtraData {
+class ZipCreateArchive : public CreateArchive, public ZuCreateArchiveAltStream, public TakesCentralExtraData {
 public:
     static ZuPtr<ZipCreateArchive> create() { return makeObject<ZipCreateArchive>(); }
 
+    unsigned int addRef() override { return doAddRef(); }
+    unsigned int release() override { return doRelease(); }
     void* getInterface(unsigned int id) override;
     ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_ZIP; }
 
@@ -44,6 +48,14 @@ public:
     // copy_items.cpp
     ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
                             ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
+
+    // alt_streams.cpp. The item is one of this writer's.
+    ZuArchiveItem* addItemAltStream(ZuArchiveContext* context, ZuArchiveItem* item, wchar_t const* name,
+                                    unsigned int kind, ZuStream* data, ZuItemOptions* options,
+                                    unsigned int flags) override;
+    ZuArchiveItem* addExistingItemAltStream(ZuArchiveContext* context, ZuExtractArchive* source,
+                                            ZuArchiveItem* sourceStream, ZuArchiveItem* item, wchar_t const* name,
+                                            unsigned int kind, ZuItemOptions* options, unsigned int flags) override;
 
     // save_archive.cpp
     // 104 for one that is too long: when the archive is saved, it would cost all of it.
@@ -141,6 +153,8 @@ protected:
 
 private:
     // item_pipeline.cpp
+    // Begins where the stream stands.
+    static Feed feedOf(ZuStream* source);
     // An empty feed leaves an item without data.
     void saveItem(ZuCompressMethod method, Feed const& feed, bool canRepeat, ZuItemOptions* options,
                   ZipCreateItemData& data);
@@ -166,8 +180,6 @@ private:
                    ZipCreateItemData& data);
     ZuArchiveItem* addForeignItem(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem,
                                   ZuStat& stat, ZuArchiveFolder* folder, ZuItemOptions* options);
-    void copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
-                       ZipArchiveItem& owner, ZuItemOptions* options);
     void copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem, std::span<unsigned char const> localFields,
                  ZipCreateItemData& data);
     void dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data);
@@ -176,6 +188,16 @@ private:
     void encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                      ZipCreateItemData& data);
     void requireContext(ZipCreateItemData& data);
+
+    // alt_streams.cpp
+    ZipArchiveItem& ownerOfStreams(ZuArchiveItem* item);
+    void attachAltStream(ZipArchiveItem& owner, unsigned int kind, ZipCreateItemData& data);
+    void writeAltStreamCopy(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
+                            ZuItemOptions* options, ZipCreateItemData& data);
+    void copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
+                       ZipArchiveItem& owner, ZuItemOptions* options);
+    // The certificates of those who signed a copied item go on with it.
+    void keepCertificates(ZuExtractArchive* source, ZipArchiveItem& item);
 
     // save_archive.cpp, central_headers.cpp
     struct Directory;
@@ -189,6 +211,8 @@ private:
     void directoryFailed(ZuArchiveContext* context, unsigned int status);
     ZuPtr<ZuExtractArchive> reopen(ZuArchiveContext* context, ZipCentralDirEnd const& end);
 
+    // Of the archives that signed items were copied from.
+    std::vector<ZuPtr<ZuCertificateStore>> certificateStores_;
     // Shared with other writers through the context.
     ZuPtr<ObjectVector> encryptMethodCache_;
     // While it is set, every item is encrypted with it.
