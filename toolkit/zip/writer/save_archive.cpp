@@ -1,5 +1,6 @@
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
+#include "zip/sfx/zip_sfx_options.h"
 #include "zip/writer/central_directory.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -20,7 +21,7 @@ void ZipCreateArchive::refuseSignatures() const
     constexpr unsigned short signDirectory = 0x04, signItems = 0x08;
     bool const signs =
         (archiveOptions_->getAuthMethod() & (signDirectory | signItems)) && archiveOptions_->getSignatureCount() != 0;
-    if (signs || archiveOptions_->getSfxOptions())
+    if (signs)
         throw ZuException(ZuStatus::notImplemented);
 }
 
@@ -48,6 +49,8 @@ void ZipCreateArchive::writeArchiveStart()
 {
     if (ZuPtr<ZuSfxEngine> const engine = archiveOptions_->getSfxEngine()) {
         engine->save(stream_);
+        if (ZuPtr<ZuSfxOptions> const settings = archiveOptions_->getSfxOptions())
+            saveProgramSettings(*engine, *settings);
         rootFolder_->setSfxSize(stream_->tell());
     } else if ((archiveFlags_ & ZuArchiveFlag::sequential) && stream_->tell() == 0) {
         std::array<unsigned char, 4> marker;
@@ -55,6 +58,15 @@ void ZipCreateArchive::writeArchiveStart()
         if (stream_->write(marker.data(), marker.size()) != marker.size())
             throw ZuException(ZuStatus::shortWrite);
     }
+}
+
+void ZipCreateArchive::saveProgramSettings(ZuSfxEngine& engine, ZuSfxOptions& settings)
+{
+    auto* const program = interfaceOf<ZuZipSfxEngine>(&engine);
+    auto* const ofZip = interfaceOf<ZipSfxOptions>(&settings);
+    if (program && ofZip)
+        ofZip->validate(program);
+    settings.save(stream_);
 }
 
 void ZipCreateArchive::setupDirectoryEncryption(ZuArchiveContext* context)

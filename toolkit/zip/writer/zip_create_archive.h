@@ -203,6 +203,7 @@ private:
     struct Directory;
     void refuseSignatures() const;
     void writeArchiveStart();
+    void saveProgramSettings(ZuSfxEngine& engine, ZuSfxOptions& settings);
     void setupDirectoryEncryption(ZuArchiveContext* context);
     void openDirectory(Directory& directory, ArchiveContext* context);
     void closeDirectory(Directory& directory);
