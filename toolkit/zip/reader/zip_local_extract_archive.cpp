@@ -99,6 +99,7 @@ void ZipLocalExtractArchive::loadCentral(ZuStream* stream)
 {
     ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
     item->readCentralHeader(stream, true);
+    signatureEngine_->parseItem(item);
     ZuArchiveItem* const entry = rootFolder_->findItem(item->getName(), ZuItemFlag::any);
     if (!entry || entry->getStreamOffset(0) != item->getStreamOffset(0) ||
         entry->getStreamSegment(0) != item->getStreamSegment(0))

@@ -86,13 +86,23 @@ bool ZipDS::addSignatureCert(ZuCertificate* certificate, CertificateID& id)
     } catch (std::bad_alloc const&) {
         throw ZuException(ZuStatus::outOfMemory);
     }
+    if (!findSigner(signingStore_, id))
+        storeWithIssuers(certificate);
+    return true;
+}
+
+void ZipDS::addCertificate(ZuCertificate* certificate)
+{
+    std::lock_guard const lock(mutex_);
+    storeWithIssuers(certificate);
+}
+
+void ZipDS::storeWithIssuers(ZuCertificate* certificate)
+{
     ZuCertificateStore& store = storeIn(signingStore_, session_);
-    if (findSigner(&store, id))
-        return true;
     // Authorities may have certified each other.
     for (ZuPtr<ZuCertificate> next = certificate; next && addMissing(store, next);)
         next = next->getIssuer();
-    return true;
 }
 
 unsigned int ZipDS::signCentralInit(ArchiveContext*, ZuArchiveRootFolder* root, ZuArchiveOptions* options,
