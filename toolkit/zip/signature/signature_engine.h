@@ -43,7 +43,8 @@ inline constexpr unsigned int hasInfoZipFields = 0x800;
 namespace ZipAuthMethod {
 
 inline constexpr unsigned int signDirectory = 0x04;
-inline constexpr unsigned int timestamp = 0x08;
+// Each item and the directory, which gets a time-stamp where the options name an authority.
+inline constexpr unsigned int signEverything = 0x08;
 // Leaves room for a signature that somebody else puts in.
 inline constexpr unsigned int blankSignature = 0x80;
 
@@ -109,6 +110,7 @@ public:
     ZuCertificate* getSigner() const { return signer_; }
     ZuPtr<ZuCertificateStore> getSigningStore() const { return signingStore_; }
     void setSigningStore(ZuCertificateStore* store) { signingStore_ = store; }
+    void setRecipientStore(ZuCertificateStore* store) { recipientStore_ = store; }
     ZuPtr<ZuCertificateStore> getRecipientStore() const { return recipientStore_; }
     unsigned int getAuthMethod() const { return authMethod_; }
     // When the directory's signature was there for sure; zero when nothing proves it.
