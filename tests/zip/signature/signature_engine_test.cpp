@@ -288,7 +288,7 @@ TEST_F(ZipSignatureTest, TimestampsProveTheSignatureForAsLongAsTheyAreRenewed)
 {
     TimestampAuthority first(authorityPlan("first", 10), &root), second(authorityPlan("second", 50), &root);
     auto* const addressed = interfaceOf<ZuArchiveOptions2>(static_cast<ZuArchiveOptions*>(options));
-    options->setAuthMethod(ZipAuthMethod::timestamp);
+    options->setAuthMethod(ZipAuthMethod::signEverything);
     std::wstring url = first.getUrl();
     url.insert(url.find(L"127"), L"anna:secret@");
     addressed->setTimestampURL(url.c_str());
@@ -318,7 +318,7 @@ TEST_F(ZipSignatureTest, TimestampsProveTheSignatureForAsLongAsTheyAreRenewed)
 
 TEST_F(ZipSignatureTest, StandsWithoutATimestamp)
 {
-    options->setAuthMethod(ZipAuthMethod::timestamp);
+    options->setAuthMethod(ZipAuthMethod::signEverything);
     interfaceOf<ZuArchiveOptions2>(static_cast<ZuArchiveOptions*>(options))->setTimestampURL(L"http://127.0.0.1:1/");
     Signed archive;
     sign(archive);

@@ -179,6 +179,8 @@ public:
     ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> certificateIterator() override;
     unsigned int addSignature(ZuCertificate* certificate, unsigned short hashAlgorithm, unsigned char const* data,
                               unsigned int size) override;
+    // Signs the hash of the item's data; blank leaves only the room for the signature.
+    void appendSignature(ZuSession* session, ZuCertificate* signer, ZuHash* hash, bool blank);
     unsigned int getSignatureCount() override;
     ZuPtr<ZuCertificate> getSignature(unsigned int index, unsigned short* hashAlgorithm,
                                       unsigned short* status) override;

@@ -135,6 +135,7 @@ void ZipLocalExtractArchive::loadCentral(ZuStream* header, BufferedStream& strea
         return;
     }
     item->setStreamPosition(stream.tell() - signatureSize, stream.getSegment(), 0x1000);
+    signatureEngine_->parseItem(item);
     ZuArchiveItem* const entry = rootFolder_->findItem(item->getName(), ZuItemFlag::any);
     if (!entry || entry->getStreamOffset(0) != item->getStreamOffset(0) ||
         entry->getStreamSegment(0) != item->getStreamSegment(0))

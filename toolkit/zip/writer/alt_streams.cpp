@@ -4,10 +4,6 @@
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/writer/zip_create_archive.h"
 
-#include <Brimcore/zip/zip_extract_archive.h>
-
-#include <algorithm>
-
 ZipArchiveItem& ZipCreateArchive::ownerOfStreams(ZuArchiveItem* item)
 {
     auto* const owner = interfaceOf<ZipArchiveItem>(item);
@@ -108,17 +104,4 @@ void ZipCreateArchive::writeAltStreamCopy(ZuArchiveContext* context, ZuExtractAr
     beginItem(data);
     writeCopy(source, &stream, options, data);
     endItem(data, 0);
-    keepCertificates(source, stream);
-}
-
-void ZipCreateArchive::keepCertificates(ZuExtractArchive* source, ZipArchiveItem& item)
-{
-    auto* const archive =
-        (item.getFlags() & ZuItemFlag::authenticated) ? interfaceOf<ZuZipExtractArchive>(source) : nullptr;
-    ZuPtr<ZuCertificateStore> const store = archive ? archive->getCertificateStore() : ZuPtr<ZuCertificateStore>();
-    if (!store)
-        return;
-    auto const lock = lockShared();
-    if (std::ranges::find(certificateStores_, store) == certificateStores_.end())
-        certificateStores_.push_back(store);
 }

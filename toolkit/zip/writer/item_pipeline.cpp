@@ -28,8 +28,11 @@ ZipCreateArchive::~ZipCreateArchive()
 
 void* ZipCreateArchive::getInterface(unsigned int id)
 {
-    void* const part = partOf<ZipCreateArchive, ZuCreateArchiveAltStream>(this, id);
-    return part ? part : CreateArchive::getInterface(id);
+    if (void* const part = partOf<ZipCreateArchive, ZuCreateArchiveAltStream, ZuZipEvidenceRecordList>(this, id))
+        return part;
+    if (id == zuInterfaceNumber<ZuZipEvidenceRecord>)
+        return signatureEngine_ ? signatureEngine_->getInterface(id) : nullptr;
+    return CreateArchive::getInterface(id);
 }
 
 void ZipCreateArchive::requireOutput()

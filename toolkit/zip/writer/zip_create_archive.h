@@ -9,6 +9,7 @@
 #include "zip/crypto/object_vector.h"
 #include "zip/records/central_dir_end.h"
 #include "zip/records/central_extra_data.h"
+#include "zip/signature/signature_engine.h"
 #include "zip/writer/create_item_data.h"
 
 #include <Brimcore/archive/items/alternate_streams.h>
@@ -22,7 +23,11 @@ inline constexpr unsigned int streamed = 0x200;
 
 } // namespace ZipArchiveFlag
 
-class ZipCreateArchive : public CreateArchive, public ZuCreateArchiveAltStream, public TakesCentralExtraData {
+class ZipCreateArchive : public CreateArchive,
+                         public ZuCreateArchiveAltStream,
+                         public ZuZipEvidenceRecordList,
+                         public TakesCentralExtraData,
+                         public TakesCertificates {
 public:
     static ZuPtr<ZipCreateArchive> create() { return makeObject<ZipCreateArchive>(); }
 
@@ -65,6 +70,10 @@ public:
     ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
     // The archive's own extra fields, taken over from the archive that this one replaces.
     void setCentralExtraData(unsigned char const* data, unsigned int size) override;
+    // Certificates that go into the archive, by the id of the extra field that holds them.
+    void setCertificateStore(unsigned short id, ZuCertificateStore* store) override;
+    unsigned int getEvidenceRecordCount() override;
+    ZuPtr<ZuZipEvidenceRecord> getEvidenceRecord(unsigned int index) override;
 
 protected:
     ~ZipCreateArchive() override;
@@ -139,6 +148,8 @@ protected:
     // item_hashes.cpp
     void setupHash(ZuStream* stream, ZuItemOptions* options, ZipCreateItemData& data);
     void saveHash(ZipCreateItemData& data);
+    // Makes the signatures that setupHash listed; answers how many.
+    unsigned int signHash(ZipCreateItemData& data);
 
     // encryption_setup.cpp
     // Both write what has to stand in front of the encrypted data.
@@ -178,6 +189,12 @@ private:
     ZuPtr<ZuStream> windowsOver(ZuStream* archive);
     void writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                    ZipCreateItemData& data);
+    void copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
+                   ZipCreateItemData& data);
+    unsigned short getCopyOptions(ZipArchiveItem& sourceItem, ZuItemOptions& options) const;
+    void signCopy(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZuItemOptions& options,
+                  ZipCreateItemData& data);
+    void keepCertificates(ZuExtractArchive& source);
     ZuArchiveItem* addForeignItem(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem,
                                   ZuStat& stat, ZuArchiveFolder* folder, ZuItemOptions* options);
     void copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem, std::span<unsigned char const> localFields,
@@ -196,22 +213,30 @@ private:
                             ZuItemOptions* options, ZipCreateItemData& data);
     void copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
                        ZipArchiveItem& owner, ZuItemOptions* options);
-    // The certificates of those who signed a copied item go on with it.
-    void keepCertificates(ZuExtractArchive* source, ZipArchiveItem& item);
+
+    // item_hashes.cpp
+    bool signsEverything() const;
+    void requestSignatures(ZuItemOptions& options, ZipCreateItemData& data);
+    // 1120 when none could be made though each item must have one.
+    void saveSignatures(ZipCreateItemData& data);
+    void sign(ZipSignRequest const& request, ZipCreateItemData& data);
 
     // save_archive.cpp, central_headers.cpp
     struct Directory;
-    void refuseSignatures() const;
     void writeArchiveStart();
     void saveProgramSettings(ZuSfxEngine& engine, ZuSfxOptions& settings);
     void setupDirectoryEncryption(ZuArchiveContext* context);
     void openDirectory(Directory& directory, ArchiveContext* context);
+    void hashDirectory(Directory& directory);
     void closeDirectory(Directory& directory);
+    void signDirectory(Directory& directory, ArchiveContext* context);
+    void writeArchiveFields(Directory& directory);
     void writeCentralHeaders(Directory& directory, ArchiveContext* context);
     unsigned long long takeRoomInVolume(unsigned int size, unsigned int behind);
     void directoryFailed(ZuArchiveContext* context, unsigned int status);
     ZuPtr<ZuExtractArchive> reopen(ZuArchiveContext* context, ZipCentralDirEnd const& end);
 
+    ZuPtr<ZipDS> signatureEngine_;
     // Of the archives that signed items were copied from.
     std::vector<ZuPtr<ZuCertificateStore>> certificateStores_;
     // Shared with other writers through the context.
