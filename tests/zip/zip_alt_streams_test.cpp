@@ -1,4 +1,6 @@
+#include "crypto/test_certificates.h"
 #include "helpers/test_stream.h"
+#include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/zip_fixture.h"
 
@@ -152,6 +154,58 @@ TEST_F(AlternateStreams, SurviveTheThreadsOfEditing)
                                                          {"folder/moved", "content"}}),
                       "");
         }
+    }
+}
+
+// Who signed an item or one of its streams still vouches for it when others have edited the archive.
+TEST_F(AlternateStreams, KeepTheirSignatures)
+{
+    constexpr unsigned short signItem = 0x02;
+
+    TestCertificate const anna = makeCertificate({.subject = {{NID_commonName, "Anna"}}});
+    ZuPtr<ZuItemOptions> const signedByAnna = itemOptions();
+    signedByAnna->setAuthMethod(signItem);
+    signedByAnna->addSignature(anna.object(true), ZU_HASH_SHA256, nullptr, 0);
+    writeFile(folder / "new content", "new content");
+    for (unsigned int const flags : {0U, +ZuArchiveFlag::threaded}) {
+        SCOPED_TRACE(flags);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        for (wchar_t const* const name : {L"renamed", L"replaced", L"untouched"}) {
+            add(context, writer, name, "content", signedByAnna);
+            addStream(context, writer, writer->findItem(name, ZuItemFlag::file), L"note", ZU_ALT_NTFS_STREAM, "text",
+                      signedByAnna);
+        }
+        writer->saveFile(context, 0);
+
+        ZuPtr<ZuDelayArchive> const edited =
+            zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        edited->setArchiveFlags(edited->getArchiveFlags() | flags);
+        edited->renameItem(context, edited->findItem(L"renamed", ZuItemFlag::file), nullptr, L"new name");
+        edited->modifyItem(context, edited->findItem(L"replaced", ZuItemFlag::file), nullptr, nullptr,
+                           zuCreateDataLinkFile(wide(folder / "new content").c_str()), itemOptions());
+        edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        std::string signers;
+        auto const check = [&](ZipArchiveItem& item) {
+            reader->extractToStream(context, static_cast<ZuArchiveItem*>(&item), makeObject<TestStream>(),
+                                    ZuExtractFlag::verify);
+            unsigned short status = 0;
+            ZuPtr<ZuCertificate> const signer = item.getSignature(0, nullptr, &status);
+            ZuString name;
+            if (signer)
+                signer->getText(name, 0);
+            signers += nativeFromWide(ZuString(item.getName()).view()) + ": " + nativeFromWide(name.view()) +
+                       ((status & ZipSignatureCheck::good) ? " " : "? ");
+        };
+        for (wchar_t const* const name : {L"new name", L"replaced", L"untouched"}) {
+            auto* const item = interfaceOf<ZipArchiveItem>(reader->findItem(name, ZuItemFlag::file));
+            check(*item);
+            check(*item->getAltStream(0));
+        }
+        EXPECT_EQ(signers, "new name: Anna note: Anna replaced: ? note: Anna untouched: Anna note: Anna ");
     }
 }
 

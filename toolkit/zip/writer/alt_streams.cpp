@@ -15,6 +15,14 @@ ZipArchiveItem& ZipCreateArchive::ownerOfStreams(ZuArchiveItem* item)
     return *owner;
 }
 
+void ZipCreateArchive::describeAltStream(ZipArchiveItem& stream, wchar_t const* name, ZipArchiveItem& owner)
+{
+    stream.setName(name);
+    stream.setFlags(ZuItemFlag::added, 0);
+    auto const lock = lockShared();
+    stream.setDate(owner.getDate(ZU_DATE_MODIFY), ZU_DATE_MODIFY);
+}
+
 void ZipCreateArchive::attachAltStream(ZipArchiveItem& owner, unsigned int kind, ZipCreateItemData& data)
 {
     auto const lock = lockShared();
@@ -33,9 +41,7 @@ ZuArchiveItem* ZipCreateArchive::addItemAltStream(ZuArchiveContext* context, ZuA
     if (!options)
         options = itemOptions_;
     ZuPtr<ZipArchiveItem> const stream = ZipArchiveItem::create();
-    stream->setName(name);
-    stream->setDate(owner.getDate(ZU_DATE_MODIFY), ZU_DATE_MODIFY);
-    stream->setFlags(ZuItemFlag::added, 0);
+    describeAltStream(*stream, name, owner);
     ZuStat stat(nullptr, 0);
     bool const canRepeat = source->getStat(&stat) & ZuStreamState::canRewind;
     stream->setSize(stat.getSize());
@@ -73,9 +79,7 @@ ZuArchiveItem* ZipCreateArchive::addExistingItemAltStream(ZuArchiveContext* cont
                                 options, flags);
 
     ZuPtr<ZipArchiveItem> const stream = ZipArchiveItem::create(*original);
-    stream->setName(name);
-    stream->setDate(owner.getDate(ZU_DATE_MODIFY), ZU_DATE_MODIFY);
-    stream->setFlags(ZuItemFlag::added, 0);
+    describeAltStream(*stream, name, owner);
     ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
     guardItem(*data, [&] {
         data->item = stream;

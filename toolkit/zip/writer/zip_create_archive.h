@@ -208,6 +208,7 @@ private:
 
     // alt_streams.cpp
     ZipArchiveItem& ownerOfStreams(ZuArchiveItem* item);
+    void describeAltStream(ZipArchiveItem& stream, wchar_t const* name, ZipArchiveItem& owner);
     void attachAltStream(ZipArchiveItem& owner, unsigned int kind, ZipCreateItemData& data);
     void writeAltStreamCopy(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
                             ZuItemOptions* options, ZipCreateItemData& data);
