@@ -78,6 +78,27 @@ TEST_F(ZipLocalHeaders, AreFoundBehindDataThatLookLikeThem)
     }
 }
 
+TEST_F(ZipLocalHeaders, GiveEncryptedItems)
+{
+    for (ZU_ENCRYPT_METHOD const encryption : {ZU_ENCRYPT_NONE, ZU_ENCRYPT_TRADITIONAL, ZU_ENCRYPT_AES_256}) {
+        for (unsigned int const flags : {0u, +ZuArchiveOption::sequential, 0x80u}) {
+            SCOPED_TRACE(testing::Message() << "encryption: " << encryption << ", options: " << flags);
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+            options->setFlags(options->getFlags() | flags);
+            ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+            for (auto const& [name, content] : files)
+                add(context, writer, wideFromNative(name), content, itemOptions(ZU_METHOD_DEFLATE, encryption));
+            writer->saveFile(context, 0);
+            std::string const whole = readFile(archive);
+            writeFile(archive, whole.substr(0, whole.rfind("PK\5\6")));
+            EXPECT_EQ(difference(readAll(newContext(), ZU_ARCHIVE_DETECT), files), "") << "end cut";
+            writeFile(archive, whole.substr(0, whole.find("PK\1\2")));
+            EXPECT_EQ(difference(readAll(newContext(), ZU_ARCHIVE_DETECT), files), "") << "directory cut";
+        }
+    }
+}
+
 TEST_F(ZipLocalHeaders, LetOnlyWholeArchivesBeReplaced)
 {
     zip(false);
