@@ -136,8 +136,8 @@ TEST_F(AlternateStreams, SurviveTheThreadsOfEditing)
             ZuPtr<ZuDataLink> const data = zuCreateDataLinkFile(wide(folder / "new content").c_str());
             edited->modifyItem(context, find(L"replaced"), nullptr, nullptr, data, itemOptions());
             edited->renameItem(context, find(L"renamed"), nullptr, L"new name");
-            ZuPtr<ZuItemOptions> const again = itemOptions(ZU_METHOD_BZIP2);
-            again->setOptionFlags(again->getOptionFlags() | ZuItemOption::compressCopies);
+            ZuPtr<ZuItemOptions> const again = itemOptions(ZU_METHOD_BZIP2, ZU_ENCRYPT_AES_256);
+            again->setOptionFlags(again->getOptionFlags() | ZuItemOption::compressCopies | ZuItemOption::encryptCopies);
             edited->modifyItem(context, find(L"encoded again"), nullptr, nullptr, nullptr, again);
             edited->renameItem(context, find(L"moved"),
                                interfaceOf<ZuArchiveFolder>(edited->findItem(L"folder", ZuItemFlag::folder)), L"moved");
@@ -147,6 +147,11 @@ TEST_F(AlternateStreams, SurviveTheThreadsOfEditing)
             edited->modifyItemFlags(context, find(L"deleted"), ZuItemFlag::deleted, 0, false);
             edited->save(context, nullptr, nullptr, nullptr, nullptr, sort);
             EXPECT_EQ(readStreams(), expected);
+            // Nobody may read beside the file what was encrypted in it.
+            for (wchar_t const* const name : {L"encoded again", L"new folder"}) {
+                auto* const item = interfaceOf<ZipArchiveItem>(edited->findItem(name, ZuItemFlag::any));
+                EXPECT_TRUE(item->getAltStream(0)->isEncrypted()) << name;
+            }
             EXPECT_EQ(difference(readAll(newContext()), {{"replaced", "new content"},
                                                          {"new name", "content"},
                                                          {"untouched", "content"},
