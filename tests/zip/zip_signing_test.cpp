@@ -118,7 +118,36 @@ protected:
     ZuPtr<SigningLog> signing;
 };
 
+// Counts what is told of the whole archive's signature.
+class ArchiveSignatureReports : public SigningLog {
+public:
+    unsigned int count = 0;
+
+    unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem* item, ZU_PROGRESS kind, wchar_t const*,
+                               unsigned long long) override
+    {
+        count += kind == ZU_PROGRESS_SIGNATURE && !item;
+        return 0;
+    }
+};
+
 } // namespace
+
+TEST_F(ZipSigning, ExtractionsTellWhetherTheArchiveIsGenuine)
+{
+    for (unsigned short const what : {0, +signDirectory}) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, archiveOptions(what, annaSigns));
+        add(context, writer, L"file", "content", itemOptions());
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        ZuPtr<ArchiveSignatureReports> const reports = makeObject<ArchiveSignatureReports>();
+        context->addProgressListener(reports);
+        reader->extractFilePattern(context, L"*", wide(folder / "out").c_str(), nullptr, nullptr, nullptr, 0);
+        EXPECT_EQ(reports->count, what ? 1u : 0u);
+    }
+}
 
 TEST_F(ZipSigning, OpensslConfirmsEachSignature)
 {

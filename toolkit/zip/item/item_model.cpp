@@ -120,6 +120,9 @@ bool ZipArchiveItem::getFullName(ZuString& out, ZuArchiveFolder* upTo, bool rese
         return BaseArchiveItem::getFullName(out, upTo, reset);
     ZuString mainName;
     bool const toTheTop = mainItem_->getFullName(mainName, upTo, true);
+    // Those of a folder stand beside it, too.
+    if (mainItem_->flags_ & ZuItemFlag::folder)
+        mainName.truncate(mainName.length() - 1);
     ZuString streamName;
     zuAltStreamMakeName(streamName, mainName, streamKind_, name_);
     if (reset)
@@ -333,7 +336,7 @@ void ZipArchiveItem::resetFlags()
         flags_ |= ZuItemFlag::authenticated;
     if (internalAttributes_ & textAttribute)
         flags_ |= ZuItemFlag::text;
-    if (streamKind_ == ZU_ALT_NTFS_STREAM || streamKind_ == ZU_ALT_RESOURCE_FORK)
+    if (streamKind_ != 0)
         flags_ |= ZipItemFlag::alternateStream;
     if (streamKind_ == 0 && !streams_.empty())
         flags_ |= ZuItemFlag::alternateStreams;

@@ -25,7 +25,9 @@ class ZipExtractArchive : public ExtractArchive,
                           public ZuZipExtractArchive,
                           public ZuSignatureList,
                           public ZuZipEvidenceRecordList,
-                          public DirectoryProperties {
+                          public DirectoryProperties,
+                          public DirectoryRecipients,
+                          public SignatureReport {
 public:
     static ZuPtr<ZipExtractArchive> create() { return makeObject<ZipExtractArchive>(); }
 

@@ -242,22 +242,6 @@ ZuArchiveItem* ZipCreateArchive::addForeignItem(ZuArchiveContext* context, ZuExt
     return entry;
 }
 
-void ZipCreateArchive::copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
-                                     ZipArchiveItem& owner, ZuItemOptions* options)
-{
-    ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
-    guardItem(*data, [&] {
-        data->item = ZipArchiveItem::create(stream);
-        data->item->setFlags(ZuItemFlag::unchanged, 0xF);
-        owner.addAltStream(data->item, stream.getAltStreamKind());
-        countItem(*data);
-        data->context = ownContext(context);
-        beginItem(*data);
-        writeCopy(source, &stream, options, *data);
-        endItem(*data, 0);
-    });
-}
-
 ZuPtr<ZuStream> ZipCreateArchive::windowsOver(ZuStream* archive)
 {
     if (archive != copiedArchive_) {

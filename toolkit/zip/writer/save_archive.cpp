@@ -1,5 +1,6 @@
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
+#include "zip/sfx/zip_sfx_options.h"
 #include "zip/writer/central_directory.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -15,12 +16,6 @@ constexpr unsigned int refuseEmpty = 0x04, utf8Names = 0x10, streamed = 0x80;
 
 } // namespace
 
-void ZipCreateArchive::refuseSfxOptions() const
-{
-    if (archiveOptions_->getSfxOptions())
-        throw ZuException(ZuStatus::notImplemented);
-}
-
 void ZipCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
                                   ZuArchiveOptions* options, unsigned int flags)
 {
@@ -29,7 +24,6 @@ void ZipCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context,
     CreateArchive::initialize(session, context, stream, options, flags);
     if (archiveFlags_ & ZipArchiveFlag::streamed)
         archiveFlags_ |= ZuArchiveFlag::sequential;
-    refuseSfxOptions();
     signatureEngine_ = makeObject<ZipDS>(session_);
     signatureEngine_->signInit(context, archiveOptions_);
     // Each volume is finished before the next begins, and no header may reach from one into the other.
@@ -47,6 +41,8 @@ void ZipCreateArchive::writeArchiveStart()
 {
     if (ZuPtr<ZuSfxEngine> const engine = archiveOptions_->getSfxEngine()) {
         engine->save(stream_);
+        if (ZuPtr<ZuSfxOptions> const settings = archiveOptions_->getSfxOptions())
+            saveProgramSettings(*engine, *settings);
         rootFolder_->setSfxSize(stream_->tell());
     } else if ((archiveFlags_ & ZuArchiveFlag::sequential) && stream_->tell() == 0) {
         std::array<unsigned char, 4> marker;
@@ -54,6 +50,15 @@ void ZipCreateArchive::writeArchiveStart()
         if (stream_->write(marker.data(), marker.size()) != marker.size())
             throw ZuException(ZuStatus::shortWrite);
     }
+}
+
+void ZipCreateArchive::saveProgramSettings(ZuSfxEngine& engine, ZuSfxOptions& settings)
+{
+    auto* const program = interfaceOf<ZuZipSfxEngine>(&engine);
+    auto* const ofZip = interfaceOf<ZipSfxOptions>(&settings);
+    if (program && ofZip)
+        ofZip->validate(program);
+    settings.save(stream_);
 }
 
 void ZipCreateArchive::setupDirectoryEncryption(ZuArchiveContext* context)

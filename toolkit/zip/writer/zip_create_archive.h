@@ -12,6 +12,8 @@
 #include "zip/signature/signature_engine.h"
 #include "zip/writer/create_item_data.h"
 
+#include <Brimcore/archive/items/alternate_streams.h>
+
 #include <functional>
 
 namespace ZipArchiveFlag {
@@ -21,7 +23,11 @@ inline constexpr unsigned int streamed = 0x200;
 
 } // namespace ZipArchiveFlag
 
-class ZipCreateArchive : public CreateArchive, public TakesCentralExtraData, public ZuZipEvidenceRecordList {
+class ZipCreateArchive : public CreateArchive,
+                         public ZuCreateArchiveAltStream,
+                         public ZuZipEvidenceRecordList,
+                         public TakesCentralExtraData,
+                         public TakesCertificates {
 public:
     static ZuPtr<ZipCreateArchive> create() { return makeObject<ZipCreateArchive>(); }
 
@@ -48,6 +54,14 @@ public:
     ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
                             ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
 
+    // alt_streams.cpp. The item is one of this writer's.
+    ZuArchiveItem* addItemAltStream(ZuArchiveContext* context, ZuArchiveItem* item, wchar_t const* name,
+                                    unsigned int kind, ZuStream* data, ZuItemOptions* options,
+                                    unsigned int flags) override;
+    ZuArchiveItem* addExistingItemAltStream(ZuArchiveContext* context, ZuExtractArchive* source,
+                                            ZuArchiveItem* sourceStream, ZuArchiveItem* item, wchar_t const* name,
+                                            unsigned int kind, ZuItemOptions* options, unsigned int flags) override;
+
     // save_archive.cpp
     // 104 for one that is too long: when the archive is saved, it would cost all of it.
     void setComment(wchar_t const* comment) override;
@@ -57,7 +71,7 @@ public:
     // The archive's own extra fields, taken over from the archive that this one replaces.
     void setCentralExtraData(unsigned char const* data, unsigned int size) override;
     // Certificates that go into the archive, by the id of the extra field that holds them.
-    void setCertificateStore(unsigned short id, ZuCertificateStore* store);
+    void setCertificateStore(unsigned short id, ZuCertificateStore* store) override;
     unsigned int getEvidenceRecordCount() override;
     ZuPtr<ZuZipEvidenceRecord> getEvidenceRecord(unsigned int index) override;
 
@@ -150,6 +164,8 @@ protected:
 
 private:
     // item_pipeline.cpp
+    // Begins where the stream stands.
+    static Feed feedOf(ZuStream* source);
     // An empty feed leaves an item without data.
     void saveItem(ZuCompressMethod method, Feed const& feed, bool canRepeat, ZuItemOptions* options,
                   ZipCreateItemData& data);
@@ -181,8 +197,6 @@ private:
     void keepCertificates(ZuExtractArchive& source);
     ZuArchiveItem* addForeignItem(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem,
                                   ZuStat& stat, ZuArchiveFolder* folder, ZuItemOptions* options);
-    void copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
-                       ZipArchiveItem& owner, ZuItemOptions* options);
     void copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem, std::span<unsigned char const> localFields,
                  ZipCreateItemData& data);
     void dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data);
@@ -191,6 +205,15 @@ private:
     void encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                      ZipCreateItemData& data);
     void requireContext(ZipCreateItemData& data);
+
+    // alt_streams.cpp
+    ZipArchiveItem& ownerOfStreams(ZuArchiveItem* item);
+    void describeAltStream(ZipArchiveItem& stream, wchar_t const* name, ZipArchiveItem& owner);
+    void attachAltStream(ZipArchiveItem& owner, unsigned int kind, ZipCreateItemData& data);
+    void writeAltStreamCopy(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
+                            ZuItemOptions* options, ZipCreateItemData& data);
+    void copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
+                       ZipArchiveItem& owner, ZuItemOptions* options);
 
     // item_hashes.cpp
     bool signsEverything() const;
@@ -201,8 +224,8 @@ private:
 
     // save_archive.cpp, central_headers.cpp
     struct Directory;
-    void refuseSfxOptions() const;
     void writeArchiveStart();
+    void saveProgramSettings(ZuSfxEngine& engine, ZuSfxOptions& settings);
     void setupDirectoryEncryption(ZuArchiveContext* context);
     void openDirectory(Directory& directory, ArchiveContext* context);
     void hashDirectory(Directory& directory);
