@@ -109,12 +109,13 @@ bool ZipExtractArchive::initializeStream(ZuStream* stream)
 }
 
 void ZipExtractArchive::adoptDirectory(ZipCentralDirEnd const& end, ZipCentralExtraData const& extraData,
-                                       ZuCryptoMethod* method, unsigned int linkCount)
+                                       ZuCryptoMethod* method, ZipDS* signatureEngine, unsigned int linkCount)
 {
     establishLink(linkCount);
     end_ = end;
     extraData_ = extraData;
     centralMethod_ = method;
+    signatureEngine_ = signatureEngine;
 }
 
 bool ZipExtractArchive::loadDirectoryEx(ZuArchiveContext* context, ZuDate* date)

@@ -53,7 +53,7 @@ public:
     bool loadDirectoryEx(ZuArchiveContext* context, ZuDate* date);
     // What the writer of the archive knows already.
     void adoptDirectory(ZipCentralDirEnd const& end, ZipCentralExtraData const& extraData, ZuCryptoMethod* method,
-                        unsigned int linkCount);
+                        ZipDS* signatureEngine, unsigned int linkCount);
 
     // extractor_item.cpp
     ZuPtr<ZuStream> extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags) override;

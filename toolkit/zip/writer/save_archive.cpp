@@ -274,6 +274,6 @@ ZuPtr<ZuExtractArchive> ZipCreateArchive::reopen(ZuArchiveContext* context, ZipC
         return {};
     ZuPtr<ZipExtractArchive> const archive = ZipExtractArchive::create();
     archive->initialize(session_, archiveOptions_, itemOptions_, stream, rootFolder_);
-    archive->adoptDirectory(end, centralExtraData_, centralMethod_, linkCount_);
+    archive->adoptDirectory(end, centralExtraData_, centralMethod_, signatureEngine_, linkCount_);
     return archive;
 }
