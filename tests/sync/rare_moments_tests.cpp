@@ -144,5 +144,58 @@ TEST_F(RareMoments, ARenamedFileWhoseOldNameHoldsSomethingElse)
     EXPECT_EQ(container("b"), "first");
 }
 
+// Nobody knows which came first, so the one that can be undone has to win.
+TEST_F(RareMoments, ADeletionAndASaveBeforeTheStart)
+{
+    savePlain("a", "text");
+    saveContainer("b", "text");
+    cycle();
+    fs::remove(inside / "a");
+    fs::remove(outside / "b.daxel");
+    ++now;
+    saveContainer("a", "from another device");
+    savePlain("b", "from the user");
+    ++now;
+    start();
+    cycle();
+    cycle();
+    expectAgreement({{"a", "from another device"}, {"b", "from the user"}});
+}
+
+// Missed anew by the next one, the file would seem to have been deleted after the save.
+TEST_F(RareMoments, ACycleThatWasEndedAfterItHadMissedAFile)
+{
+    savePlain("a", "text");
+    cycle();
+    fs::remove(inside / "a");
+    ++now;
+    pair->scanSrcChanges();
+    pair->syncEnd();
+    ++now;
+    saveContainer("a", "from another device");
+    cycle();
+    cycle();
+    expectAgreement({{"a", "from another device"}});
+}
+
+TEST_F(RareMoments, AFolderTakesTheNameOfARenamedFile)
+{
+    savePlain("a", "first");
+    savePlain("b", "second");
+    cycle();
+    fs::rename(inside / "b", inside / "c");
+    fs::create_directory(inside / "b");
+    fs::rename(inside / "a", inside / "b/a");
+    ++now;
+    pair->scanSrcChanges();
+    fs::rename(inside / "b", inside / "d");
+    pair->scanDestChanges();
+    pair->syncChanges();
+    pair->syncEnd();
+    cycle();
+    cycle();
+    expectAgreement({{"c", "second"}, {"d/", ""}, {"d/a", "first"}});
+}
+
 } // namespace
 } // namespace Daxel
