@@ -50,9 +50,13 @@ public:
             SyncObject const& change = entry.second;
             auto const state = tree1_.states.find(change.fullPath);
             bool const isKnown = state != tree1_.states.end() && !recordsFolder(state->second);
-            if (!change.deletion && !change.isFolder && !isKnown && !tree1_.isStray(change))
-                goOnAfterFailure(
-                    [&] { pair_.putRenameHashAdd(true, pair_.generateFileHash(change.fullPath), change.fullPath); });
+            if (change.deletion || change.isFolder || isKnown || tree1_.isStray(change))
+                continue;
+            goOnAfterFailure([&] {
+                std::wstring const hash = pair_.generateFileHash(change.fullPath);
+                hasAnyMovedOn_ |= hash.empty();
+                pair_.putRenameHashAdd(true, hash, change.fullPath);
+            });
         }
     }
 
@@ -67,7 +71,8 @@ public:
                 continue;
             std::wstring const& hash = change.hash;
             // Without a hash it had gone right after it was copied there, and nobody knows where to.
-            bool const hasNewName = hash.empty() || !pair_.getRenameHashAdd(true, hash, tree1_.folder).empty();
+            bool const hasNewName =
+                hash.empty() || hasAnyMovedOn_ || !pair_.getRenameHashAdd(true, hash, tree1_.folder).empty();
             if (hasNewName)
                 change.timestamp = 0;
             std::wstring const other = counterpart(change.fullPath, false);
@@ -195,6 +200,7 @@ private:
     Tree const& tree2_;
     std::vector<std::pair<std::wstring, std::wstring>> renamed_; // folders of the first tree
     std::unordered_set<std::wstring> presentHashes_;             // filled when it's needed
+    bool hasAnyMovedOn_ = false; // a new file had gone again, and may have been any of those that are missing
 };
 
 } // namespace

@@ -95,7 +95,6 @@ void RandomUsers::noteKill()
 {
     note("killed");
     pair = nullptr;
-    noteChange({});
 }
 
 // What is saved under the old name of a file that was renamed and then changed may be older than its deletion.
@@ -123,12 +122,7 @@ void RandomUsers::save(View& view)
     touch(view, name);
     ledger_.erase(view.own[name]);
     noteChange(name);
-    std::string const text = write(view.side, name);
-    if (auto const renaming = renamings_[!view.side].find(name); renaming != renamings_[!view.side].end()) {
-        renaming->second.savedText = text;
-        if (!renaming->second.isRecognisable)
-            ledger_.erase(text);
-    }
+    write(view.side, name);
 }
 
 void RandomUsers::create(View& view)
@@ -154,7 +148,10 @@ void RandomUsers::remove(View& view)
     if (name.empty() || !mayTouch(view, name))
         return;
     touch(view, name);
-    forEachIn(view.own, name, [&](auto const& item) { ledger_.erase(item.second); });
+    forEachIn(view.own, name, [&](auto const& item) {
+        ledger_.erase(item.second);
+        renamings_[view.side].erase(item.first); // it had come back since
+    });
     noteChange(name);
     note((view.side == user ? "user removes " : "device removes ") + name);
     fs::remove_all(pathOf(view.side, name));
@@ -220,7 +217,10 @@ bool RandomUsers::mayTouch(View const& view, std::string const& name) const
         auto const hand = lastHand_.find(item.first);
         if (isFolder(item.first) && hand != lastHand_.end() && hand->second.cycle + 2 > cycles)
             isSettled = false;
-        isOurs = isOurs && (isSettled || isLeftBy(view.side, item.first));
+        // What the other one has renamed and then saved is still the same item when its whole folder has moved.
+        auto const renaming = renamings_[!view.side].find(item.first);
+        bool const isSavedElsewhere = renaming != renamings_[!view.side].end() && !renaming->second.isRecognisable;
+        isOurs = isOurs && (isSettled || (isLeftBy(view.side, item.first) && !isSavedElsewhere));
     });
     return isOurs;
 }
@@ -291,7 +291,7 @@ void RandomUsers::touch(View const& view, std::string const& name)
     });
 }
 
-std::string RandomUsers::write(Side side, std::string const& name)
+void RandomUsers::write(Side side, std::string const& name)
 {
     fs::path const path = pathOf(side, name);
     std::string const text = "text " + std::to_string(++saves_);
@@ -301,7 +301,11 @@ std::string RandomUsers::write(Side side, std::string const& name)
     ::utimensat(AT_FDCWD, path.c_str(), times, 0);
     ledger_.insert(text);
     sign(side, name);
-    return text;
+    if (auto const renaming = renamings_[!side].find(name); renaming != renamings_[!side].end()) {
+        renaming->second.savedText = text;
+        if (!renaming->second.isRecognisable)
+            ledger_.erase(text);
+    }
 }
 
 void RandomUsers::sign(Side side, std::string name)

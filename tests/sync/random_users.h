@@ -89,7 +89,7 @@ private:
     bool isKnownText(Side side, std::string const& name) const;
     void touch(View const& view, std::string const& name);
     void noteChange(std::string const& name);
-    std::string write(Side side, std::string const& name);
+    void write(Side side, std::string const& name);
     void sign(Side side, std::string name);
 
     std::mt19937 random_;

@@ -197,5 +197,26 @@ TEST_F(RareMoments, AFolderTakesTheNameOfARenamedFile)
     expectAgreement({{"c", "second"}, {"d/", ""}, {"d/a", "first"}});
 }
 
+// By the time of the second renaming the scan has been there.
+TEST_F(RareMoments, ASaveInAFolderThatIsRenamedTwice)
+{
+    savePlain("a/b", "text");
+    cycle();
+    fs::rename(inside / "a", inside / "c");
+    ++now;
+    saveContainer("a/b", "from another device");
+    ++now;
+    pair->scanForUpdates(pair->sourceTree(), 500);
+    pair->scanForDeletes(pair->sourceTree(), 500);
+    fs::rename(inside / "c", inside / "d");
+    pair->resolveRename(pair->sourceTree(), pair->destTree());
+    pair->scanDestChanges();
+    pair->syncChanges();
+    pair->syncEnd();
+    cycle();
+    cycle();
+    expectAgreement({{"a/", ""}, {"a/b", "from another device"}, {"d/", ""}, {"d/b", "text"}});
+}
+
 } // namespace
 } // namespace Daxel
