@@ -117,7 +117,8 @@ private:
         pair_.purgeSyncListByPrefix(tree1_.changeKey(deleted, true), tree1_.changes);
         // What the folder has brought along isn't new. What came into it from elsewhere is, and may have been renamed.
         std::erase_if(tree1_.changes, [&](auto const& entry) {
-            return liesIn(added, entry.second.fullPath) && tree1_.states.contains(entry.second.fullPath);
+            SyncObject const& change = entry.second;
+            return !change.deletion && liesIn(added, change.fullPath) && tree1_.states.contains(change.fullPath);
         });
         pair_.purgeFileRenameListByPrefix(deleted, tree1_.folder);
     }

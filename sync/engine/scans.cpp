@@ -129,7 +129,7 @@ private:
         if (!isAsRecorded(path, version, fields))
             return false;
         // From now on the time will tell, and the content needn't be read again.
-        if (time > recordedTime(fields) && isSecondOver) {
+        if (time != recordedTime(fields) && isSecondOver) {
             fields[0] = std::to_wstring(time);
             pair_.dirty = true;
         }

@@ -54,7 +54,7 @@ void RandomUsers::work(int most)
         View view{Side(random(2)), {}, {}};
         view.own = tree(view.side);
         view.other = tree(Side(!view.side));
-        switch (random(8)) {
+        switch (random(9)) {
         case 0:
         case 1:
             save(view);
@@ -68,6 +68,9 @@ void RandomUsers::work(int most)
             break;
         case 5:
             remove(view);
+            break;
+        case 6:
+            copy(view);
             break;
         default:
             move(view);
@@ -120,7 +123,7 @@ void RandomUsers::save(View& view)
     if (name.empty() || !(mayTouch(view, name) || isMovedAway(view, name)))
         return;
     touch(view, name);
-    ledger_.erase(view.own[name]);
+    giveUp(view, name);
     noteChange(name);
     write(view.side, name);
 }
@@ -130,6 +133,39 @@ void RandomUsers::create(View& view)
     std::string const name = newName(view);
     if (isFree(view, name, true))
         write(view.side, name);
+}
+
+// As a file manager does it, with the old time, or as another program does.
+void RandomUsers::copy(View& view)
+{
+    std::string const from = pick(view.own, false);
+    if (from.empty())
+        return;
+    std::string const to = newName(view);
+    if (!isFree(view, to, true))
+        return;
+    note((view.side == user ? "user copies " : "device copies ") + from + " to " + to);
+    fs::path const source = pathOf(view.side, from), copy = pathOf(view.side, to);
+    fs::copy_file(source, copy);
+    bool const keepsTime = random(2) == 0 && !passesForKnown(view, from, to);
+    timespec const time = keepsTime ? ItemVersion::at(source.native()).time : timespec{now, ++saves_};
+    timespec const times[] = {time, time};
+    ::utimensat(AT_FDCWD, copy.c_str(), times, 0);
+    sign(view.side, to);
+}
+
+// A text lives on in a copy of the file, unless that is being given up as well.
+void RandomUsers::giveUp(View const& view, std::string const& name)
+{
+    std::set<std::string> copies;
+    for (auto const& [other, text] : view.own)
+        if (other != name && !(isFolder(name) && other.starts_with(name)) && view.other.contains(other) &&
+            view.other.at(other) == text)
+            copies.insert(text);
+    forEachIn(view.own, name, [&](auto const& item) {
+        if (!copies.contains(item.second))
+            ledger_.erase(item.second);
+    });
 }
 
 void RandomUsers::createFolder(View& view)
@@ -148,10 +184,9 @@ void RandomUsers::remove(View& view)
     if (name.empty() || !mayTouch(view, name))
         return;
     touch(view, name);
-    forEachIn(view.own, name, [&](auto const& item) {
-        ledger_.erase(item.second);
-        renamings_[view.side].erase(item.first); // it had come back since
-    });
+    giveUp(view, name);
+    // It had come back since.
+    forEachIn(view.own, name, [&](auto const& item) { renamings_[view.side].erase(item.first); });
     noteChange(name);
     note((view.side == user ? "user removes " : "device removes ") + name);
     fs::remove_all(pathOf(view.side, name));
@@ -163,7 +198,7 @@ void RandomUsers::move(View& view)
     if (from.empty())
         return;
     std::string const to = newName(view) + (isFolder(from) ? "/" : "");
-    if (!mayTouch(view, from) || !isFree(view, to, false) || to.starts_with(from) || isKnown(view.side, to))
+    if (!mayTouch(view, from) || !isFree(view, to, false) || to.starts_with(from) || passesForKnown(view, from, to))
         return;
     touch(view, from);
     note((view.side == user ? "user moves " : "device moves ") + from + " to " + to);
@@ -258,14 +293,25 @@ bool RandomUsers::isMovedAway(View const& view, std::string const& name) const
            !view.other.contains(name + '/');
 }
 
-bool RandomUsers::isKnown(Side side, std::string const& name) const
+// Whether one of the files would come to a name under which the engine knows another one of the same second.
+bool RandomUsers::passesForKnown(View const& view, std::string const& from, std::string const& to) const
 {
-    if (!pair)
-        return lastHand_.contains(name);
-    std::wstring const path = pathOf(side, name).wstring();
-    StateList const& states = side == user ? pair->srcStateList : pair->destStateList;
-    auto const state = states.lower_bound(path);
-    return (state != states.end() && liesIn(path, state->first)) || liesIn(path, copied.wstring());
+    bool passes = false;
+    forEachIn(view.own, from, [&](auto const& item) {
+        std::string const newName = to + item.first.substr(from.size());
+        if (isFolder(newName))
+            return;
+        std::wstring const path = pathOf(view.side, newName).wstring();
+        // What a killed engine has written down is anybody's guess.
+        passes |= path == copied.wstring() || (isKilled && lastHand_.contains(newName));
+        if (!pair)
+            return;
+        StateList const& states = view.side == user ? pair->srcStateList : pair->destStateList;
+        auto const state = states.find(path);
+        passes |= state != states.end() &&
+                  ItemVersion::at(pathOf(view.side, item.first).native()).time.tv_sec == recordedTime(state->second);
+    });
+    return passes;
 }
 
 // Saved and then moved, a file can't be told from one that was deleted beside a new one.

@@ -197,6 +197,18 @@ TEST_F(RareMoments, AFolderTakesTheNameOfARenamedFile)
     expectAgreement({{"c", "second"}, {"d/", ""}, {"d/a", "first"}});
 }
 
+TEST_F(RareMoments, ARenamedFolderTakesTheNameOfADeletedFile)
+{
+    savePlain("a", "text");
+    savePlain("b/c", "another");
+    cycle();
+    fs::remove(inside / "a");
+    fs::rename(inside / "b", inside / "a");
+    cycle();
+    cycle();
+    expectAgreement({{"a/", ""}, {"a/c", "another"}});
+}
+
 // By the time of the second renaming the scan has been there.
 TEST_F(RareMoments, ASaveInAFolderThatIsRenamedTwice)
 {
@@ -216,6 +228,21 @@ TEST_F(RareMoments, ASaveInAFolderThatIsRenamedTwice)
     cycle();
     cycle();
     expectAgreement({{"a/", ""}, {"a/b", "from another device"}, {"d/", ""}, {"d/b", "text"}});
+}
+
+// It brings its own, older time along.
+TEST_F(RareMoments, AnOldFileIsMovedOverANewerOne)
+{
+    savePlain("draft", "old but good");
+    saveContainer("draft 2", "old as well");
+    now += 10;
+    savePlain("letter", "new");
+    saveContainer("letter 2", "new");
+    cycle();
+    fs::rename(inside / "draft", inside / "letter");
+    fs::rename(outside / "draft 2.daxel", outside / "letter 2.daxel");
+    cycle();
+    expectAgreement({{"letter", "old but good"}, {"letter 2", "old as well"}});
 }
 
 } // namespace
