@@ -23,11 +23,10 @@ bool isAsRecorded(std::wstring const& path, ItemVersion const& now, std::vector<
     if (time == recorded || time > recorded + 1)
         return time == recorded;
     // An older time comes with a file that was moved here over the known one, but also from disks that round it down.
-    bool const isHashed = !fields[1].empty();
-    if (isHashed && hashOfFile(nativeFromWide(path)) != fields[1])
+    if (fields[1].empty() || hashOfFile(nativeFromWide(path)) != fields[1])
         return false;
-    bool const isHashedWhole = isHashed && now.size < Md5Helper::MaxHashReadSize();
-    // Beside a date that lies ahead, whatever is saved today looks old.
+    // Only the beginning of a large file is known. Beside a date that lies ahead, whatever is saved today looks old.
+    bool const isHashedWhole = now.size < Md5Helper::MaxHashReadSize();
     return isHashedWhole || (time < recorded && recorded <= Clock::now() + 1);
 }
 
