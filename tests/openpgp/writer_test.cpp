@@ -2,6 +2,11 @@
 #include "openpgp/message_fixture.h"
 
 #include <Brimcore/archive/delay_archive.h>
+#include <Brimcore/archive/options/item_options.h>
+#include <Brimcore/crypto/certificate_functions.h>
+#include <Brimcore/foundation/hash_stream.h>
+
+#include <future>
 
 namespace {
 
@@ -254,6 +259,82 @@ TEST_F(WrittenMessages, CarryTheirComment)
         EXPECT_TRUE(readFile(folder / "letter.asc").starts_with(start + lines + '\n')) << lines;
         EXPECT_EQ(std::wstring(open("letter.asc")->getComment()), readBack);
         EXPECT_EQ(gpg("-o - -d letter.asc").output, "text");
+    }
+}
+
+// What merely looks like text stays as it is. Said to be text, it gets the line ends of the reader's system.
+TEST_F(WrittenMessages, AreTextOnlyWhenSomebodySaysSo)
+{
+    writeFile(folder / "notes.txt", "one\r\ntwo\n");
+    ZuPtr<ZuItemOptions> const text = zuCreateItemOptions(ZU_ARCHIVE_OPENPGP);
+    text->setContentType(ZU_CONTENT_TEXT);
+    ZuPtr<ZuCreateArchiveFile> const writer =
+        zuCreateArchiveFile(session, context, pathOf("text.gpg").c_str(), ZU_ARCHIVE_OPENPGP, nullptr, nullptr);
+    writer->addFile(context, pathOf("notes.txt").c_str(), nullptr, nullptr, text, nullptr, 0);
+    writer->saveFile(context, 0);
+    EXPECT_EQ(gpg("-o - -d text.gpg").output, "one\ntwo\n");
+    EXPECT_NE(gpg("--list-packets text.gpg").output.find("mode t"), std::string::npos);
+    EXPECT_EQ(extract("text.gpg"), (Files{{"notes.txt", "one\r\ntwo\r\n"}}));
+}
+
+class AlwaysSecret : public ZuCounted<ZuPasswordListener> {
+public:
+    void* getInterface(unsigned int) override { return nullptr; }
+    unsigned int onNeedPassword(ZuArchiveRootFolder*, ZuStat const&, unsigned int, unsigned int, unsigned int,
+                                ZuBuffer& password, ZuPtr<ZuCertificateStore>*) override
+    {
+        password.assign("secret", 6);
+        return given;
+    }
+};
+
+// Key rings as gpg exports them are all that a session needs.
+TEST_F(WrittenMessages, FindTheSessionsKeysInAllThreads)
+{
+    using namespace ZuSubjectSearch;
+    constexpr unsigned int ownKeys = 0xF0001, addressBook = 0xF0002, anyCertificate = 32;
+    constexpr int threads = 4;
+
+    useKeys();
+    setenv("XDG_DATA_HOME", folder.path().c_str(), 1);
+    ASSERT_EQ(gpg("-o public --export").status, 0);
+    ASSERT_EQ(gpg("-o secret --export-secret-keys", "secret").status, 0);
+    writeFile(folder / "notes.txt", numberedText(100'000));
+    ZuPtr<ZuSession> const shared = zuCreateSession(L"");
+    shared->setPath(pathOf("secret").c_str(), ZuSession::secretKeyRing);
+    shared->setPath(pathOf("public").c_str(), ZuSession::publicKeyRing);
+    shared->setKeyPasswordListener(makeObject<AlwaysSecret>());
+
+    auto const exchange = [&](std::string const& name) {
+        ZuPtr<ZuArchiveContext> const own = zuCreateArchiveContext(shared);
+        ZuPtr<Passphrases> const recipients = makeObject<Passphrases>();
+        ZuPtr<CertStoreCollection> const chosen = CertStoreCollection::create(shared, anyCertificate);
+        chosen->add(zuCreateCertificateStore(shared, addressBook, nullptr)
+                        ->findBySubject(L"elg@example.org", email | toEncrypt),
+                    0, nullptr);
+        recipients->recipients = chosen;
+        ZuPtr<SignatureLog> const said = makeObject<SignatureLog>();
+        own->setPasswordListener(recipients);
+        own->addProgressListener(said);
+        ZuPtr<ZuArchiveOptions> const wanted = options(keysWanted);
+        wanted->addSignature(
+            zuCreateCertificateStore(shared, ownKeys, nullptr)->findBySubject(L"rsa@example.org", email | toSign),
+            ZU_HASH_SHA256, nullptr, 0);
+        ZuPtr<ZuCreateArchiveFile> const writer =
+            zuCreateArchiveFile(shared, own, pathOf(name).c_str(), ZU_ARCHIVE_OPENPGP, nullptr, wanted);
+        writer->addFile(own, pathOf("notes.txt").c_str(), nullptr, nullptr, nullptr, nullptr, 0);
+        writer->saveFile(own, 0);
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(shared, own, pathOf(name).c_str(), ZU_ARCHIVE_OPENPGP, nullptr);
+        return said->text + std::to_string(reader->getItem(0, ZuItemFlag::any)->getSize());
+    };
+    std::vector<std::future<std::string>> results;
+    for (int i = 0; i < threads; ++i)
+        results.push_back(std::async(std::launch::async, exchange, std::to_string(i) + ".gpg"));
+    for (int i = 0; i < threads; ++i) {
+        EXPECT_EQ(results[i].get(), "Rivest <rsa@example.org>: good. 100000");
+        CommandResult const opened = gpg("--status-fd 2 -o out -d " + std::to_string(i) + ".gpg", "secret");
+        EXPECT_NE(opened.output.find("GOODSIG"), std::string::npos) << opened.output;
     }
 }
 
