@@ -19,12 +19,13 @@ class WrittenMessages : public PgpMessages {
 protected:
     static constexpr int unsignedMessage = -1;
 
-    ZuPtr<ZuArchiveOptions> options(unsigned int secrets, int signer = unsignedMessage, unsigned int flags = 0)
+    ZuPtr<ZuArchiveOptions> options(unsigned int secrets, int signer = unsignedMessage, unsigned int flags = 0,
+                                    ZU_ENCRYPT_METHOD cipher = ZU_ENCRYPT_AES_256)
     {
         ZuPtr<ZuArchiveOptions> const made = zuCreateArchiveOptions(ZU_ARCHIVE_OPENPGP);
         made->setFlags(flags);
         if (secrets != 0)
-            interfaceOf<ZuArchiveOptionsCD>(+made)->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, secrets);
+            interfaceOf<ZuArchiveOptionsCD>(+made)->setEncryptMethod(cipher, 0, secrets);
         if (signer != unsignedMessage)
             made->addSignature(keys[signer], ZU_HASH_SHA256, nullptr, 0);
         return made;
@@ -104,6 +105,30 @@ TEST_F(WrittenMessages, OpenInGpgAndHere)
     }
 }
 
+TEST_F(WrittenMessages, TakeEachCipherThatOpenPgpHas)
+{
+    constexpr struct {
+        ZU_ENCRYPT_METHOD cipher;
+        char const* name;
+    } ciphers[] = {{ZU_ENCRYPT_AES_128, "AES"},
+                   {ZU_ENCRYPT_AES_192, "AES192"},
+                   {ZU_ENCRYPT_CAST5, "CAST5"},
+                   {ZU_ENCRYPT_3DES_168, "3DES"},
+                   {ZU_ENCRYPT_DES, nullptr}};
+    writeFile(folder / "notes.txt", "text");
+    for (auto const& [cipher, name] : ciphers) {
+        user->answers = {passphrase};
+        unsigned int const status = statusOf(
+            [&] { write("message.gpg", {"notes.txt"}, options(passphraseWanted, unsignedMessage, 0, cipher)); });
+        EXPECT_EQ(status == 0, name != nullptr) << cipher;
+        if (!name)
+            continue;
+        std::string const said = gpg("--verbose -d message.gpg").output;
+        EXPECT_NE(said.find(name + std::string(" encrypted data")), said.npos) << said;
+        EXPECT_NE(said.find("text"), said.npos) << said;
+    }
+}
+
 // They may be for somebody else: nobody is asked for a passphrase to see what was written.
 TEST_F(WrittenMessages, HoldWholeFolders)
 {
@@ -114,7 +139,7 @@ TEST_F(WrittenMessages, HoldWholeFolders)
         writeFile(folder / name, content);
     user->recipients = storeOf({rsaSubkey});
     ZuPtr<ZuExtractArchiveFile> const written =
-        write("files.gpg", {"in"}, options(keysWanted), nullptr, ZU_ARCHIVE_TAR_OPENPGP);
+        write("files.gpg", {"in"}, options(keysWanted), L"too late for armor", ZU_ARCHIVE_TAR_OPENPGP);
     ASSERT_TRUE(written);
     EXPECT_EQ(keyUser->asked.size(), 0u);
     EXPECT_EQ(written->itemCount(ZuItemFlag::file, true), 2u);
@@ -232,6 +257,22 @@ TEST_F(WrittenMessages, AreGivenUpWithoutTheirItem)
     cut->abort(context);
     out = nullptr;
     EXPECT_EQ(memory->tell(), 0u);
+}
+
+TEST_F(WrittenMessages, EndTheItemThatIsStillOpen)
+{
+    ZuPtr<ZuCreateArchiveFile> const writer =
+        zuCreateArchiveFile(session, context, pathOf("message.gpg").c_str(), ZU_ARCHIVE_OPENPGP, nullptr, nullptr);
+    ZuStat stat(L"notes.txt", 0);
+    ZuPtr<ZuStream> out, second;
+    writer->addItemBegin(context, stat, nullptr, out, nullptr);
+    out->write("te", 2);
+    out->flush();
+    out->write("xt", 2);
+    EXPECT_EQ(statusOf([&] { writer->addItemBegin(context, stat, nullptr, second, nullptr); }),
+              ZuStatus::invalidTarget);
+    EXPECT_EQ(writer->save(context)->getItem(0, ZuItemFlag::any)->getSize(), 4u);
+    EXPECT_EQ(gpg("-o - -d message.gpg").output, "text");
 }
 
 TEST_F(WrittenMessages, CarryTheirComment)
@@ -353,6 +394,9 @@ TEST_F(WrittenMessages, StayEncryptedWhenTheyAreChanged)
     EXPECT_EQ(edited->itemCount(ZuItemFlag::file, true), 2u);
     EXPECT_NE(gpg("-o - -d notes.gpg").status, 0);
     EXPECT_EQ(gpg("-o - -d notes.gpg | tar t", "new").output, "notes.txt\nmore.txt\n");
+    user->answers = {"new"};
+    ZuArchiveItem* const more = edited->findItem(L"more.txt", ZuItemFlag::file);
+    EXPECT_EQ(readText(edited->extractStream(context, more, ZuExtractFlag::verify), 100), "more");
 }
 
 } // namespace

@@ -49,11 +49,6 @@ std::span<unsigned char const> bytesOf(std::string_view text)
 
 } // namespace
 
-bool PGPCreateArchive::isArmored()
-{
-    return (archiveOptions_->getFlags() & ZuArchiveOption::armor) || !rootFolder_->getComment().empty();
-}
-
 void PGPCreateArchive::writeArmorHeader()
 {
     std::string const comment = nativeFromWide(rootFolder_->getComment().view());

@@ -76,8 +76,8 @@ ZuArchiveItem* PGPCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
                                                 ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
 {
     requireEmpty();
-    insertItem(stat, addFlags);
     guardItem(context, [&] {
+        insertItem(stat, addFlags);
         ArchiveContext* const own = nestedOuter_ ? nullptr : ownContext(context);
         if (own)
             throwIfCancelled(own->notifyProgressBegin(this, item_, ZU_PROGRESS_ADD_ITEM, nullptr, item_->getSize()));

@@ -17,7 +17,8 @@ void PGPCreateArchive::initPGP(ZuArchiveContext* context, ZU_CONTENT_TYPE conten
 
     buffer_ = BufferedStream::create(stream_, bufferSize);
     enterLayer(buffer_);
-    if (isArmored()) {
+    isArmored_ = (archiveOptions_->getFlags() & ZuArchiveOption::armor) || !rootFolder_->getComment().empty();
+    if (isArmored_) {
         writeArmorHeader();
         enterLayer(EncodeStream::create(buffer_, ZU_ENCODE_RADIX64, ZU_EOL_LF, 0));
     }
@@ -124,7 +125,7 @@ void PGPCreateArchive::finishMessage(ZuArchiveContext* context)
         encryptedStreamEnd();
     }
     closeLayersIn(buffer_);
-    if (isArmored())
+    if (isArmored_)
         writeArmorEnd();
     closeLayersIn(nullptr);
 }

@@ -69,7 +69,6 @@ private:
     void dropLayers();
 
     // armor_header.cpp
-    bool isArmored();
     void writeArmorHeader();
     void writeArmorEnd();
 
@@ -101,6 +100,8 @@ private:
     std::vector<ZuPtr<ZuStream>> layers_;
     // The outermost layer: packets come in small pieces.
     ZuPtr<BufferedStream> buffer_;
+    // Decided when the item begins: a comment that is set later comes too late.
+    bool isArmored_ = false;
     // Computes the integrity code of encrypted data.
     ZuPtr<HashStream> integrity_;
     ZuPtr<ZuStream> compressed_;
