@@ -249,6 +249,14 @@ TEST_F(WrittenMessages, AreGivenUpWithoutTheirItem)
     EXPECT_NE(statusOf([&] { write("message.gpg", {"notes.txt"}, options(0, rsaKey)); }), 0u);
     EXPECT_FALSE(std::filesystem::exists(folder / "message.gpg"));
 
+    // The file is gone before the archive is saved.
+    ZuPtr<ZuDelayArchive> const empty = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_OPENPGP, nullptr);
+    empty->addFile(context, pathOf("notes.txt").c_str(), nullptr, nullptr, nullptr, nullptr, 0);
+    std::filesystem::remove(folder / "notes.txt");
+    EXPECT_EQ(
+        statusOf([&] { empty->save(context, pathOf("message.gpg").c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE); }),
+        ZuStatus::emptyArchive);
+
     // What goes elsewhere than into a file must not look whole, either.
     ZuPtr<ZuStream> const memory = zuCreateMemoryStream(nullptr, 1000);
     ZuPtr<ZuCreateArchive> const cut = zuCreateArchiveStream(session, context, memory, ZU_ARCHIVE_OPENPGP, nullptr);
@@ -306,14 +314,17 @@ TEST_F(WrittenMessages, CarryTheirComment)
 // What merely looks like text stays as it is. Said to be text, it gets the line ends of the reader's system.
 TEST_F(WrittenMessages, AreTextOnlyWhenSomebodySaysSo)
 {
+    useKeys();
+    keyUser->answers = {"secret"};
     writeFile(folder / "notes.txt", "one\r\ntwo\n");
     ZuPtr<ZuItemOptions> const text = zuCreateItemOptions(ZU_ARCHIVE_OPENPGP);
     text->setContentType(ZU_CONTENT_TEXT);
-    ZuPtr<ZuCreateArchiveFile> const writer =
-        zuCreateArchiveFile(session, context, pathOf("text.gpg").c_str(), ZU_ARCHIVE_OPENPGP, nullptr, nullptr);
+    ZuPtr<ZuCreateArchiveFile> const writer = zuCreateArchiveFile(session, context, pathOf("text.gpg").c_str(),
+                                                                  ZU_ARCHIVE_OPENPGP, nullptr, options(0, rsaKey));
     writer->addFile(context, pathOf("notes.txt").c_str(), nullptr, nullptr, text, nullptr, 0);
     writer->saveFile(context, 0);
-    EXPECT_EQ(gpg("-o - -d text.gpg").output, "one\ntwo\n");
+    EXPECT_EQ(gpg("-o text -d text.gpg").status, 0);
+    EXPECT_EQ(readFile(folder / "text"), "one\ntwo\n");
     EXPECT_NE(gpg("--list-packets text.gpg").output.find("mode t"), std::string::npos);
     EXPECT_EQ(extract("text.gpg"), (Files{{"notes.txt", "one\r\ntwo\r\n"}}));
 }

@@ -414,6 +414,10 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeFile(ArchiveContext* context, wchar_t
     Unfinished unfinished(context, writer);
     saveArchive(context, writer, options, sort);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
+    // Nothing could be put into it, and some formats can't be empty.
+    auto* const base = interfaceOf<CreateArchive>(+writer);
+    if (!archive && base && !base->hasOutput())
+        throw ZuException(ZuStatus::emptyArchive);
     unfinished.finish();
     return archive;
 }
