@@ -249,13 +249,16 @@ TEST_F(WrittenMessages, AreGivenUpWithoutTheirItem)
     EXPECT_NE(statusOf([&] { write("message.gpg", {"notes.txt"}, options(0, rsaKey)); }), 0u);
     EXPECT_FALSE(std::filesystem::exists(folder / "message.gpg"));
 
-    // The file is gone before the archive is saved.
-    ZuPtr<ZuDelayArchive> const empty = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_OPENPGP, nullptr);
-    empty->addFile(context, pathOf("notes.txt").c_str(), nullptr, nullptr, nullptr, nullptr, 0);
+    // An editable archive that is empty, or whose file is gone before it is saved.
+    ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_OPENPGP, nullptr);
+    auto const save = [&] {
+        edited->save(context, pathOf("message.gpg").c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    };
+    EXPECT_EQ(statusOf(save), ZuStatus::emptyArchive);
+    edited->addFile(context, pathOf("notes.txt").c_str(), nullptr, nullptr, nullptr, nullptr, 0);
     std::filesystem::remove(folder / "notes.txt");
-    EXPECT_EQ(
-        statusOf([&] { empty->save(context, pathOf("message.gpg").c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE); }),
-        ZuStatus::emptyArchive);
+    EXPECT_EQ(statusOf(save), ZuStatus::fileNotFound);
+    EXPECT_FALSE(std::filesystem::exists(folder / "message.gpg"));
 
     // What goes elsewhere than into a file must not look whole, either.
     ZuPtr<ZuStream> const memory = zuCreateMemoryStream(nullptr, 1000);
