@@ -341,3 +341,41 @@ TEST_F(ZipSigning, TimestampsAreGotWhileTheArchiveIsSaved)
     }
     fetchTimeout = 0;
 }
+
+// The second save takes its items from the archive that the first one made.
+TEST_F(ZipSigning, EditedArchivesKeepTheSignaturesOfWhatStaysTheSame)
+{
+    std::string const anna = "21=0 22=40 20(Anna)=0 ", bert = "21=0 22=40 20(Bert)=0 ";
+    writeFile(folder / "new content", compressible(30'000));
+    for (unsigned int const flags : {0U, +ZuArchiveFlag::threaded}) {
+        SCOPED_TRACE(flags);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, archiveOptions(signEverything, annaSigns));
+        for (wchar_t const* const name : {L"kept", L"renamed", L"replaced"})
+            add(context, writer, name, compressible(50'000), itemOptions());
+        ASSERT_TRUE(writer->saveFile(context, 0));
+
+        ZuPtr<ZuDelayArchive> const edited =
+            zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        edited->setArchiveFlags(edited->getArchiveFlags() | flags);
+        edited->renameItem(context, edited->findItem(L"renamed", ZuItemFlag::file), nullptr, L"new name");
+        edited->modifyItem(context, edited->findItem(L"replaced", ZuItemFlag::file), nullptr, nullptr,
+                           zuCreateDataLinkFile(wide(folder / "new content").c_str()), itemOptions());
+        for (unsigned short const method : {+signEverything, 0}) {
+            edited->save(context, nullptr, nullptr, archiveOptions(method, bertSigns), nullptr, ZU_SORT_NONE);
+            signing->text.clear();
+            ZuPtr<ZuExtractArchiveFile> const reader =
+                zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+            EXPECT_EQ(std::exchange(signing->text, ""), method ? bert : "");
+            for (auto const& [name, signer] :
+                 {std::pair(L"kept", anna), std::pair(L"new name", anna), std::pair(L"replaced", bert)}) {
+                reader->extractToStream(context, reader->findItem(name, ZuItemFlag::file), makeObject<TestStream>(),
+                                        ZuExtractFlag::verify);
+                EXPECT_EQ(std::exchange(signing->text, ""), signer);
+            }
+            edited->renameItem(context, edited->findItem(L"kept", ZuItemFlag::file), nullptr, L"kept too");
+            edited->renameItem(context, edited->findItem(L"kept too", ZuItemFlag::file), nullptr, L"kept");
+        }
+        std::filesystem::remove(archive);
+    }
+}
