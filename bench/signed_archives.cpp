@@ -23,7 +23,7 @@ void packSigned(wchar_t const* source, Signed isSigned, wchar_t const* archive =
     ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
     if (isSigned == Signed::yes) {
         constexpr unsigned short signEverything = 0x08;
-        ZuPtr<ZuCertificateStore> const people = zuCreateCertificateFromFile(toolkit.session, L"anna.pem", L"key.pem");
+        ZuPtr<ZuCertificateStore> const people = zuCreateCertificateFromFile(toolkit.session, L"anna.pem", nullptr);
         options->setAuthMethod(signEverything);
         options->addSignature(people->getIterator(0)->next(), ZU_HASH_SHA256, nullptr, 0);
     }
@@ -75,7 +75,8 @@ void makeSamples()
     std::filesystem::create_directory("many");
     for (unsigned int i = 0; i < fileCount; ++i)
         std::ofstream("many/" + std::to_string(i)).write(sampleText().data() + i * 100, 1024);
-    run("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=Anna -keyout key.pem -out anna.pem");
+    run("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=Anna -keyout key.pem -out anna.pem"
+        " && cat key.pem >> anna.pem");
     packSigned(L"noise", Signed::yes, L"large.zip");
     packSigned(L"many", Signed::yes, L"many.zip");
     packSigned(L"many", Signed::no, L"unsigned.zip");

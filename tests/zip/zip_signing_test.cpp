@@ -9,6 +9,7 @@
 #include <Brimcore/zip/url_fetch.h>
 #include <Brimcore/zip/zip_archive_item.h>
 
+#include <atomic>
 #include <thread>
 
 namespace {
@@ -277,27 +278,41 @@ TEST_F(ZipSigning, NothingStaysOfAnArchiveWithUnsignedItemsWhereAllMustBeSigned)
 
 TEST_F(ZipSigning, ThreadsSignTogether)
 {
-    constexpr unsigned int threadCount = 8, itemsOfEach = 10;
+    constexpr int threadCount = 8, itemsOfEach = 10;
 
+    // Answers how many items could not be added.
+    auto const addFrom = [&](ZuArchiveContext* context, ZuCreateArchive* writer) {
+        std::atomic<int> failures = 0;
+        std::vector<std::thread> threads;
+        for (int thread = 0; thread < threadCount; ++thread) {
+            threads.emplace_back([&, thread] {
+                for (int item = 0; item < itemsOfEach; ++item)
+                    failures += statusOf([&] {
+                                    add(context, writer, std::to_wstring(thread * itemsOfEach + item),
+                                        compressible(item * 1000), itemOptions());
+                                }) != 0;
+            });
+        }
+        for (std::thread& thread : threads)
+            thread.join();
+        return +failures;
+    };
     ZuPtr<ZuArchiveContext> const context = newContext();
-    ZuPtr<ZuCreateArchiveFile> const writer =
-        zuCreateArchiveFileEx(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr,
-                              archiveOptions(signEverything, annaSigns), ZuArchiveFlag::threaded);
-    std::vector<std::thread> threads;
-    for (unsigned int thread = 0; thread < threadCount; ++thread) {
-        threads.emplace_back([&, thread] {
-            for (unsigned int item = 0; item < itemsOfEach; ++item)
-                add(context, writer, std::to_wstring(thread * itemsOfEach + item), compressible(item * 1000),
-                    itemOptions());
-        });
-    }
-    for (std::thread& thread : threads)
-        thread.join();
+    auto const create = [&](ZuCertificate* signer) {
+        return zuCreateArchiveFileEx(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr,
+                                     archiveOptions(signEverything, signer), ZuArchiveFlag::threaded);
+    };
+    ZuPtr<ZuCreateArchiveFile> writer = create(anna.object());
+    EXPECT_EQ(addFrom(context, writer), threadCount * itemsOfEach);
+    EXPECT_FALSE(std::filesystem::exists(archive));
+
+    writer = create(annaSigns);
+    EXPECT_EQ(addFrom(context, writer), 0);
     ASSERT_TRUE(writer->saveFile(context, 0));
     signing->text.clear();
     ZuPtr<ZuExtractArchiveFile> const reader =
         zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
-    for (unsigned int i = 0; i <= threadCount * itemsOfEach; ++i) {
+    for (int i = 0; i <= threadCount * itemsOfEach; ++i) {
         EXPECT_EQ(std::exchange(signing->text, ""), "21=0 22=40 20(Anna)=0 ") << i;
         if (i < threadCount * itemsOfEach)
             reader->extractToStream(context, reader->getItem(i, ZuItemFlag::any), makeObject<TestStream>(),
