@@ -1,6 +1,8 @@
+#include "crypto/test_certificates.h"
 #include "foundation/files/file_system.h"
 #include "helpers/test_stream.h"
 #include "zip/segments/zip_multi_stream.h"
+#include "zip/signature/report_log.h"
 #include "zip/zip_fixture.h"
 
 #include <Brimcore/archive/sfx_engine.h>
@@ -191,6 +193,36 @@ TEST_F(ZipVolumes, OfOthersAreReadAndLookedForElsewhere)
     std::filesystem::remove(folder / "elsewhere" / "test.z03");
     Files const found = readAll(contextWithFinder());
     EXPECT_FALSE(found.contains("a"));
+}
+
+// The directory reaches over several of them, with the signature behind it.
+TEST_F(ZipVolumes, AreSignedTogether)
+{
+    constexpr unsigned short signEverything = 0x08;
+
+    for (unsigned int const segmentSize : {20'000, 65'536}) {
+        SCOPED_TRACE(segmentSize);
+        ZuPtr<ZuArchiveContext> context = contextWithFinder();
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setSegmentSize(segmentSize);
+        options->setAuthMethod(signEverything);
+        options->addSignature(makeCertificate({.subject = {{NID_commonName, "Anna"}}}).object(true), ZU_HASH_SHA256,
+                              nullptr, 0);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+        for (int i = 0; i < 200; ++i)
+            add(context, writer, std::to_wstring(i), compressible(i), itemOptions());
+        ASSERT_TRUE(writer->saveFile(context, 0));
+
+        context = contextWithFinder();
+        ZuPtr<ReportLog> const reports = makeObject<ReportLog>();
+        context->addProgressListener(reports);
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        EXPECT_EQ(reader->itemCount(ZuItemFlag::file, true), 200U);
+        EXPECT_TRUE(reports->text.starts_with("21=0 ")) << reports->text;
+        std::filesystem::remove_all(folder.path());
+        std::filesystem::create_directory(folder.path());
+    }
 }
 
 TEST_F(ZipVolumes, OfAnAbandonedArchiveAreRemoved)
