@@ -138,10 +138,13 @@ TEST_F(ZipTest, RewrittenDirectoriesKeepTheirRecipients)
     add(context, writer, L"a", "content", itemOptions());
     ASSERT_TRUE(writer->saveFile(context, 0));
 
-    for (std::wstring const name : {L"b", L"c"}) {
-        context = newContext({});
-        ZuPtr<ZuDelayArchive> const edited =
-            zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    ZuPtr<ZuDelayArchive> edited;
+    for (std::wstring const name : {L"b", L"c", L"d"}) {
+        // After a save it goes on with what it has written.
+        if (name != L"c") {
+            context = newContext({});
+            edited = zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        }
         ZuPtr<ZuCertificateStore> const recipients = interfaceOf<ZuZipExtractArchive>(&*edited)->getRecipientList();
         ASSERT_TRUE(recipients);
         std::set<std::string> names;

@@ -213,6 +213,8 @@ private:
     unsigned short getZip64Size(bool central, unsigned int addend, unsigned int headerFlags) const;
     unsigned char* writeZip64(unsigned char* to, unsigned short length, bool central, unsigned int headerFlags) const;
 
+    // The first whose name isn't less.
+    std::vector<ZuPtr<ZipArchiveItem>>::iterator findStream(wchar_t const* name);
     void setHeaderDate(unsigned int dosDateTime);
     void loadData(std::span<unsigned char const> name, std::span<unsigned char const> comment);
     void loadZip64(std::span<unsigned char const> field);
