@@ -27,20 +27,20 @@ void pack(wchar_t const* source, wchar_t const* archive, ZuCertificate* signer)
     writer->saveFile(toolkit.context, 0);
 }
 
+// With a key that lies there: making one takes longer than all of this.
 void verifySignatures()
 {
-    TestCertificate const signer = makeCertificate({.subject = {{NID_commonName, "signer"}}});
+    OpenSslPtr<BIO, BIO_free_all> const file(BIO_new_file("key.pem", "r"));
+    EvpKeyPtr const key(PEM_read_bio_PrivateKey(file.get(), nullptr, nullptr, nullptr));
     std::array<unsigned char, 32> const digest = {};
     std::array<unsigned char, 256> signature;
     std::size_t size = signature.size();
-    OpenSslPtr<EVP_PKEY_CTX, EVP_PKEY_CTX_free> const key(EVP_PKEY_CTX_new(signer.key.get(), nullptr));
-    EVP_PKEY_sign_init(key.get());
-    EVP_PKEY_CTX_set_signature_md(key.get(), EVP_sha256());
-    EVP_PKEY_sign(key.get(), signature.data(), &size, digest.data(), digest.size());
-    EVP_PKEY_verify_init(key.get());
-    EVP_PKEY_CTX_set_signature_md(key.get(), EVP_sha256());
+    OpenSslPtr<EVP_PKEY_CTX, EVP_PKEY_CTX_free> const rsa(EVP_PKEY_CTX_new(key.get(), nullptr));
+    EVP_PKEY_sign_init(rsa.get());
+    EVP_PKEY_sign(rsa.get(), signature.data(), &size, digest.data(), digest.size());
+    EVP_PKEY_verify_init(rsa.get());
     for (unsigned int i = 0; i < itemCount; ++i) {
-        if (EVP_PKEY_verify(key.get(), signature.data(), size, digest.data(), digest.size()) != 1)
+        if (EVP_PKEY_verify(rsa.get(), signature.data(), size, digest.data(), digest.size()) != 1)
             throw std::runtime_error("a signature doesn't verify");
     }
 }
@@ -48,6 +48,7 @@ void verifySignatures()
 MEASURE(extractLarge, unpack(L"large.zip"));
 COMPARE(extractLarge_cp, "cp large out");
 COMPARE(extractLarge_openssl, "openssl dgst -sha256 large");
+MEASURE(extractLarge_unsigned, unpack(L"large_unsigned.zip"));
 MEASURE(extractMany, unpack(L"many.zip"));
 MEASURE(extractMany_unsigned, unpack(L"unsigned.zip"));
 MEASURE(extractMany_signaturesAlone, verifySignatures());
@@ -64,8 +65,11 @@ void makeSamples()
     std::filesystem::create_directory("many");
     for (unsigned int i = 0; i < itemCount; ++i)
         std::ofstream("many/" + std::to_string(i)).write(sampleText().data() + i * 100, 1024);
-    ZuPtr<X509CertApple> const signer = makeCertificate({.subject = {{NID_commonName, "signer"}}}).object(true);
+    TestCertificate const certificate = makeCertificate({.subject = {{NID_commonName, "signer"}}});
+    writePem("key.pem", certificate.key.get());
+    ZuPtr<X509CertApple> const signer = certificate.object(true);
     pack(L"large", L"large.zip", signer);
+    pack(L"large", L"large_unsigned.zip", nullptr);
     pack(L"many", L"many.zip", signer);
     pack(L"many", L"unsigned.zip", nullptr);
     run("head -c -100 large.zip > cut.zip");
