@@ -1,76 +1,102 @@
-// Reading signed archives. What a signature costs is one more pass over the data in memory, and a look at the signer's
-// key for each item.
+// Signed ZIP archives, out and in. A large item is hashed while it is written and read; with many small ones it is the
+// signatures themselves that take the time, so those stand beside.
 
 #include "archive_benchmark.h"
-#include "crypto/test_certificates.h"
+
+#include <Brimcore/crypto/certificate_functions.h>
+
+#include <openssl/evp.h>
+#include <openssl/rsa.h>
+
+#include <array>
 
 constexpr std::size_t largeSize = 1 << 30;
-constexpr unsigned int itemCount = 10'000;
+constexpr unsigned int fileCount = 10'000;
 
 namespace {
 
-void pack(wchar_t const* source, wchar_t const* archive, ZuCertificate* signer)
-{
-    constexpr unsigned short signEverything = 0x08;
+enum class Signed { no, yes };
 
+void packSigned(wchar_t const* source, Signed isSigned, wchar_t const* archive = L"out.zip")
+{
     Toolkit const toolkit;
     ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
-    if (signer) {
+    if (isSigned == Signed::yes) {
+        constexpr unsigned short signEverything = 0x08;
+        ZuPtr<ZuCertificateStore> const people = zuCreateCertificateFromFile(toolkit.session, L"anna.pem", nullptr);
         options->setAuthMethod(signEverything);
-        options->addSignature(signer, ZU_HASH_SHA256, nullptr, 0);
+        options->addSignature(people->getIterator(0)->next(), ZU_HASH_SHA256, nullptr, 0);
     }
-    ZuPtr<ZuItemOptions> const stored = zuCreateItemOptions(ZU_ARCHIVE_ZIP);
-    stored->setCompressMethod(ZU_METHOD_STORE, 0, 0);
+    ZuPtr<ZuItemOptions> const itemOptions = zuCreateItemOptions(ZU_ARCHIVE_ZIP);
+    itemOptions->setCompressMethod(ZU_METHOD_STORE, 0, 0);
     ZuPtr<ZuCreateArchiveFile> const writer =
         zuCreateArchiveFile(toolkit.session, toolkit.context, archive, ZU_ARCHIVE_ZIP, nullptr, options);
-    writer->addFile(toolkit.context, source, nullptr, nullptr, stored, nullptr, ZuAddFlag::recurse);
+    writer->addFile(toolkit.context, source, nullptr, nullptr, itemOptions, nullptr, ZuAddFlag::recurse);
     writer->saveFile(toolkit.context, 0);
 }
 
-// With a key that lies there: making one takes longer than all of this.
-void verifySignatures()
+// As many as the small files need.
+template <class Operation>
+void repeatWithKey(int (*begin)(EVP_PKEY_CTX*), Operation operation)
 {
-    OpenSslPtr<BIO, BIO_free_all> const file(BIO_new_file("key.pem", "r"));
-    EvpKeyPtr const key(PEM_read_bio_PrivateKey(file.get(), nullptr, nullptr, nullptr));
-    std::array<unsigned char, 32> const digest = {};
+    static EVP_PKEY* const key = EVP_RSA_gen(2048);
+    std::array<unsigned char, 32> digest{};
+    // A wrong one takes as long to verify, unless it is 0.
     std::array<unsigned char, 256> signature;
-    std::size_t size = signature.size();
-    OpenSslPtr<EVP_PKEY_CTX, EVP_PKEY_CTX_free> const rsa(EVP_PKEY_CTX_new(key.get(), nullptr));
-    EVP_PKEY_sign_init(rsa.get());
-    EVP_PKEY_sign(rsa.get(), signature.data(), &size, digest.data(), digest.size());
-    EVP_PKEY_verify_init(rsa.get());
-    for (unsigned int i = 0; i < itemCount; ++i) {
-        if (EVP_PKEY_verify(rsa.get(), signature.data(), size, digest.data(), digest.size()) != 1)
-            throw std::runtime_error("a signature doesn't verify");
-    }
+    signature.fill(1);
+    EVP_PKEY_CTX* const context = EVP_PKEY_CTX_new(key, nullptr);
+    begin(context);
+    EVP_PKEY_CTX_set_signature_md(context, EVP_sha256());
+    for (unsigned int i = 0; i < fileCount; ++i)
+        operation(context, signature, digest);
+    EVP_PKEY_CTX_free(context);
 }
 
-MEASURE(extractLarge, unpack(L"large.zip"));
-COMPARE(extractLarge_cp, "cp large out");
-COMPARE(extractLarge_openssl, "openssl dgst -sha256 large");
-MEASURE(extractLarge_unsigned, unpack(L"large_unsigned.zip"));
-MEASURE(extractMany, unpack(L"many.zip"));
-MEASURE(extractMany_unsigned, unpack(L"unsigned.zip"));
-MEASURE(extractMany_signaturesAlone, verifySignatures());
-MEASURE(openMany, Toolkit().open(L"many.zip"));
-MEASURE(openMany_unsigned, Toolkit().open(L"unsigned.zip"));
-MEASURE(openWithoutEnd, Toolkit().open(L"cut.zip", 0, ZU_ARCHIVE_ZIP_LOCAL));
-COMPARE(openWithoutEnd_cat, "cat cut.zip > /dev/null");
+void sign()
+{
+    repeatWithKey(EVP_PKEY_sign_init, [](EVP_PKEY_CTX* context, auto& signature, auto& digest) {
+        std::size_t size = signature.size();
+        EVP_PKEY_sign(context, signature.data(), &size, digest.data(), digest.size());
+    });
+}
+
+void verify()
+{
+    repeatWithKey(EVP_PKEY_verify_init, [](EVP_PKEY_CTX* context, auto& signature, auto& digest) {
+        EVP_PKEY_verify(context, signature.data(), signature.size(), digest.data(), digest.size());
+    });
+}
 
 } // namespace
 
 void makeSamples()
 {
-    writeNoise("large", largeSize);
+    writeNoise("noise", largeSize);
     std::filesystem::create_directory("many");
-    for (unsigned int i = 0; i < itemCount; ++i)
+    for (unsigned int i = 0; i < fileCount; ++i)
         std::ofstream("many/" + std::to_string(i)).write(sampleText().data() + i * 100, 1024);
-    TestCertificate const certificate = makeCertificate({.subject = {{NID_commonName, "signer"}}});
-    writePem("key.pem", certificate.key.get());
-    ZuPtr<X509CertApple> const signer = certificate.object(true);
-    pack(L"large", L"large.zip", signer);
-    pack(L"large", L"large_unsigned.zip", nullptr);
-    pack(L"many", L"many.zip", signer);
-    pack(L"many", L"unsigned.zip", nullptr);
+    run("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=Anna -keyout key.pem -out anna.pem"
+        " && cat key.pem >> anna.pem");
+    packSigned(L"noise", Signed::yes, L"large.zip");
+    packSigned(L"many", Signed::yes, L"many.zip");
+    packSigned(L"many", Signed::no, L"unsigned.zip");
     run("head -c -100 large.zip > cut.zip");
 }
+
+namespace {
+
+MEASURE(signLarge, packSigned(L"noise", Signed::yes));
+MEASURE(signLarge_unsigned, packSigned(L"noise", Signed::no));
+MEASURE(verifyLarge, unpack(L"large.zip"));
+COMPARE(large_openssl, "openssl dgst -sha256 noise");
+COMPARE(large_cp, "cp noise out");
+MEASURE(openWithoutEnd, Toolkit().open(L"cut.zip", 0, ZU_ARCHIVE_ZIP_LOCAL));
+COMPARE(openWithoutEnd_cat, "cat cut.zip > /dev/null");
+MEASURE(signMany, packSigned(L"many", Signed::yes));
+MEASURE(signMany_unsigned, packSigned(L"many", Signed::no));
+MEASURE(signMany_openssl, sign());
+MEASURE(verifyMany, unpack(L"many.zip"));
+MEASURE(verifyMany_unsigned, unpack(L"unsigned.zip"));
+MEASURE(verifyMany_openssl, verify());
+
+} // namespace
