@@ -80,6 +80,7 @@ void makeSamples()
     packSigned(L"noise", Signed::yes, L"large.zip");
     packSigned(L"many", Signed::yes, L"many.zip");
     packSigned(L"many", Signed::no, L"unsigned.zip");
+    run("head -c -100 large.zip > cut.zip");
 }
 
 namespace {
@@ -89,6 +90,8 @@ MEASURE(signLarge_unsigned, packSigned(L"noise", Signed::no));
 MEASURE(verifyLarge, unpack(L"large.zip"));
 COMPARE(large_openssl, "openssl dgst -sha256 noise");
 COMPARE(large_cp, "cp noise out");
+MEASURE(openWithoutEnd, Toolkit().open(L"cut.zip", 0, ZU_ARCHIVE_ZIP_LOCAL));
+COMPARE(openWithoutEnd_cat, "cat cut.zip > /dev/null");
 MEASURE(signMany, packSigned(L"many", Signed::yes));
 MEASURE(signMany_unsigned, packSigned(L"many", Signed::no));
 MEASURE(signMany_openssl, sign());
