@@ -197,6 +197,19 @@ TEST_F(RareMoments, AFolderTakesTheNameOfARenamedFile)
     expectAgreement({{"c", "second"}, {"d/", ""}, {"d/a", "first"}});
 }
 
+TEST_F(RareMoments, ASaveUnderTheOldNameOfAFileThatReplacedAnother)
+{
+    savePlain("a", "first");
+    savePlain("b", "second");
+    cycle();
+    fs::rename(outside / "a.daxel", outside / "b.daxel");
+    setTime(outside / "b.daxel", ++now);
+    savePlain("a", "from the user");
+    cycle();
+    cycle();
+    expectAgreement({{"a", "from the user"}, {"b", "first"}});
+}
+
 TEST_F(RareMoments, ARenamedFolderTakesTheNameOfADeletedFile)
 {
     savePlain("a", "text");
