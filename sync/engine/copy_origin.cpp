@@ -22,7 +22,10 @@ bool CopyOrigin::isSavedSince() const
 
 std::vector<std::wstring> CopyOrigin::stateEntry() const
 {
-    return stateFields(isSavedSince() ? time() - 1 : timeToRecord(version_, began_), hash_);
+    // Nobody knows which of the two texts was copied, or how much of each.
+    if (version_.kind == ItemKind::file && isSavedSince())
+        return stateFields(0, {});
+    return stateFields(timeToRecord(version_, began_), hash_);
 }
 
 std::vector<std::wstring> CopyOrigin::stateEntryOfCopy(SyncPair& pair, std::wstring const& copy) const

@@ -197,6 +197,27 @@ TEST_F(RareMoments, AFolderTakesTheNameOfARenamedFile)
     expectAgreement({{"c", "second"}, {"d/", ""}, {"d/a", "first"}});
 }
 
+// The engine has looked at the first text and copied the second, which mustn't go by the name of the first.
+TEST_F(RareMoments, ASaveRightBeforeAFileIsReadBesideItsOldCopy)
+{
+    saveContainer("a", "first");
+    handler->readsLate = true;
+    handler->duringCopy = [&](boost::filesystem::path const&) {
+        if (!fs::exists(outside / "b.daxel")) {
+            fs::copy_file(outside / "a.daxel", outside / "b.daxel");
+            setTime(outside / "b.daxel", now - 1);
+            ++now;
+            saveContainer("a", "second");
+        }
+        return true;
+    };
+    cycle();
+    fs::rename(outside / "a.daxel", outside / "c.daxel");
+    cycle();
+    cycle();
+    expectAgreement({{"b", "first"}, {"c", "second"}});
+}
+
 TEST_F(RareMoments, ASaveUnderTheOldNameOfAFileThatReplacedAnother)
 {
     savePlain("a", "first");
