@@ -22,8 +22,9 @@ bool CopyOrigin::isSavedSince() const
 
 std::vector<std::wstring> CopyOrigin::stateEntry() const
 {
-    // Nobody knows which of the two texts was copied, or how much of each.
-    if (version_.kind == ItemKind::file && isSavedSince())
+    // Else nobody knows whether it was this text that was copied, or how much of it. One that has gone can have been
+    // saved before.
+    if (version_.kind == ItemKind::file && ItemVersion::at(path_) != version_)
         return stateFields(0, {});
     return stateFields(timeToRecord(version_, began_), hash_);
 }

@@ -264,6 +264,26 @@ TEST_F(RareMoments, ASaveInAFolderThatIsRenamedTwice)
     expectAgreement({{"a/", ""}, {"a/b", "from another device"}, {"d/", ""}, {"d/b", "text"}});
 }
 
+// Beside that save it would look old, and be gone under both of its names.
+TEST_F(RareMoments, AnOldFileIsMovedOverOneThatWasSavedElsewhere)
+{
+    savePlain("draft", "old but good");
+    ++now;
+    savePlain("letter", "new");
+    cycle();
+    savePlain("letter", "newer");
+    ++now;
+    fs::rename(outside / "draft.daxel", outside / "letter.daxel");
+    cycle();
+    cycle();
+    for (auto const& tree : {plainTree(), encryptedTree()}) {
+        std::set<std::string> texts;
+        for (auto const& [name, text] : tree)
+            texts.insert(text);
+        EXPECT_EQ(texts, (std::set<std::string>{"newer", "old but good"}));
+    }
+}
+
 // It brings its own, older time along.
 TEST_F(RareMoments, AnOldFileIsMovedOverANewerOne)
 {
