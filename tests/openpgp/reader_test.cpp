@@ -5,6 +5,10 @@
 #include "helpers/hex.h"
 #include "openpgp/message_fixture.h"
 
+#include <Brimcore/openpgp/key_ring.h>
+
+#include <thread>
+
 namespace {
 
 constexpr char const* passphraseCases[] = {
@@ -73,6 +77,7 @@ constexpr struct {
 } signatureCases[] = {
     {"one signer", "-s -u rsa", "Rivest <rsa@example.org>: good. "},
     {"compressed and encrypted", "-s -e -u rsa -r elg", "Rivest <rsa@example.org>: good. "},
+    {"encrypted for an RSA key", "-s -e -u elg -r rsa", "Elgamal <elg@example.org>: good. "},
     {"two signers", "-s -u rsa -u elg", "Rivest <rsa@example.org>: good. Elgamal <elg@example.org>: good. "},
     {"two kinds of hashes", "-s -u rsa -u elg --personal-digest-preferences SHA512",
      "Rivest <rsa@example.org>: good. Elgamal <elg@example.org>: good. "},
@@ -93,6 +98,82 @@ TEST_F(PgpMessages, TellWhoSignedThem)
         ZuPtr<ZuExtractArchiveFile> const message = open("notes.txt.gpg");
         EXPECT_EQ(signatures->text, said) << what;
     }
+}
+
+// The verdicts of gpg, each with ours.
+TEST_F(PgpMessages, JudgeSignaturesAsGpgDoes)
+{
+    writeFile(folder / "notes.txt", "text");
+    ASSERT_EQ(gpg("--quick-gen-key revoked rsa1024 sign").status, 0);
+    ASSERT_EQ(gpg("-z 0 -u revoked -o revoked.gpg -s notes.txt").status, 0);
+    // A colon guards the certificate against mishaps.
+    ASSERT_EQ(runCommand("sed -i 's/^:-/-/' " + home() + "/openpgp-revocs.d/*.rev").status, 0);
+    ASSERT_EQ(gpg("--import gpg/openpgp-revocs.d/*.rev").status, 0);
+    std::string const then = "--faked-system-time 20200101T000000 ";
+    ASSERT_EQ(gpg(then + "--quick-gen-key expired rsa1024 sign 2d").status, 0);
+    ASSERT_EQ(gpg(then + "-z 0 -u expired -o expired.gpg -s notes.txt").status, 0);
+    ASSERT_EQ(gpg("--quick-gen-key valid rsa1024 sign").status, 0);
+    ASSERT_EQ(gpg("-z 0 -u valid -o valid.gpg -s notes.txt").status, 0);
+    std::string changed = readFile(folder / "valid.gpg");
+    changed.replace(changed.rfind("text"), 4, "next");
+    writeFile(folder / "changed.gpg", changed);
+
+    ASSERT_EQ(gpg("-o ring --export").status, 0);
+    std::vector<ZuPtr<BaseCert>> ring;
+    zuLoadKeyRing(ring, session, pathOf("ring").c_str(), 0);
+    std::vector<ZuPtr<PGPCert>> keys;
+    for (BaseCert* const key : ring)
+        keys.emplace_back(interfaceOf<PGPCert>(key));
+    setKeys(keys);
+    constexpr struct {
+        char const* message;
+        char const* ofGpg;
+        char const* said;
+    } cases[] = {
+        {"valid.gpg", "GOODSIG", "valid: good. "},
+        {"changed.gpg", "BADSIG", "unknown signer. bad. "},
+        {"expired.gpg", "EXPKEYSIG", "expired: faulty key, good. "},
+        {"revoked.gpg", "REVKEYSIG", "revoked: faulty key, good. "},
+    };
+    for (auto const& [message, ofGpg, said] : cases) {
+        std::string const output = gpg(std::string("--status-fd 2 -o - -d ") + message).output;
+        EXPECT_NE(output.find(ofGpg), output.npos) << output;
+        signatures->text.clear();
+        open(message);
+        EXPECT_EQ(signatures->text, said) << message;
+    }
+    setKeys({});
+    signatures->text.clear();
+    open("valid.gpg");
+    EXPECT_EQ(signatures->text, "unknown signer. ");
+}
+
+TEST_F(PgpMessages, ArriveThroughPipes)
+{
+    useKeys();
+    std::string const text = numberedText(300'000);
+    writeFile(folder / "notes.txt", text);
+    ASSERT_EQ(runCommand("cd " + folder.path().native() + " && tar cf files.tar notes.txt && mkfifo pipe").status, 0);
+    auto const extractFromPipe = [&](std::string const& message) {
+        std::thread sender([&] { std::ofstream(folder / "pipe") << message; });
+        Files const files = extract("pipe", ZuArchiveOption::sequential);
+        sender.join();
+        return files;
+    };
+    for (char const* const arguments : {"-c", "-c --armor", "-s -e -u rsa -r rsa", "--store --compress-algo none"}) {
+        for (char const* const file : {"notes.txt", "files.tar"}) {
+            ASSERT_EQ(gpg(std::string(arguments) + " -o message.gpg " + file, "secret").status, 0) << arguments;
+            user->answers = {"secret"};
+            keyUser->answers = {"secret"};
+            EXPECT_TRUE(extractFromPipe(readFile(folder / "message.gpg")) == (Files{{"notes.txt", text}}))
+                << arguments << ' ' << file;
+        }
+    }
+    ASSERT_EQ(gpg("-c -o message.gpg notes.txt").status, 0);
+    std::string cut = readFile(folder / "message.gpg");
+    cut.pop_back();
+    user->answers = {passphrase};
+    EXPECT_FALSE(extractFromPipe(cut).contains("notes.txt"));
 }
 
 // Compressed packets in each other, and in the innermost a text.
