@@ -15,8 +15,9 @@ void makeSamples()
     std::ofstream large("large", std::ios::binary);
     for (std::size_t size = 0; size < 1 << 30; size += sampleText().size() + sampleBinary().size())
         large << sampleText() << sampleBinary();
+    large.close();
     run("mkdir -m 700 home && " + gpg + "--quick-gen-key someone rsa2048 sign && " + gpg +
-        "--export-secret-keys > secret.gpg");
+        "--export-secret-keys > secret.gpg && " + gpg + "--export > public.gpg");
     run(gpg + "-o encrypted.gpg -c large && " + gpg + "-o signed.gpg -s large");
 }
 
@@ -52,6 +53,7 @@ void sign()
 // Without opening, which reads a message that isn't sequential once more.
 void read(wchar_t const* message)
 {
+    ::setenv("ZU_OPENPGP_PUBLIC_RING", "public.gpg", 1);
     unpack(message, ZuArchiveOption::sequential, ZU_ARCHIVE_OPENPGP);
 }
 
