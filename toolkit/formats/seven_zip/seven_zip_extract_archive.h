@@ -19,6 +19,7 @@ public:
     ZU_ARCHIVE_TYPE getArchiveType() override { return type_; }
     unsigned int getSegmentCount() override;
 
+    bool initializeStream(ZuStream* stream) override { return initializeWayBack(stream); }
     bool loadDirectory(ZuArchiveContext* context) override;
     ZuPtr<ZuStream> extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags) override;
     unsigned int extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
