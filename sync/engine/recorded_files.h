@@ -2,9 +2,9 @@
 //
 // - A file that isn't as the state lists or the scans know it has been saved since. It is never replaced or deleted
 //   before the next scan has seen it.
-// - Of two changes of one item the later one wins. A save is as late as the file's time, a deletion as the scan that
-//   missed the item. A deletion that meets a save which no scan has seen is forgotten, so that it can't be missed anew
-//   and look later than the save.
+// - Of two changes of one item the later one wins. A save is as late as the file's time, a deletion as the first scan
+//   that missed the item. What has vanished while the engine didn't run can have been deleted at any time, so there any
+//   save wins. A deletion that meets a save which no scan has seen is forgotten.
 // - What has got another name wasn't deleted. So any save under the old name is newer.
 // - What only one state list knows, neither knows.
 

@@ -50,9 +50,13 @@ public:
             SyncObject const& change = entry.second;
             auto const state = tree1_.states.find(change.fullPath);
             bool const isKnown = state != tree1_.states.end() && !recordsFolder(state->second);
-            if (!change.deletion && !change.isFolder && !isKnown && !tree1_.isStray(change))
-                goOnAfterFailure(
-                    [&] { pair_.putRenameHashAdd(true, pair_.generateFileHash(change.fullPath), change.fullPath); });
+            if (change.deletion || change.isFolder || isKnown || tree1_.isStray(change))
+                continue;
+            goOnAfterFailure([&] {
+                std::wstring const hash = pair_.generateFileHash(change.fullPath);
+                hasAnyMovedOn_ |= hash.empty();
+                pair_.putRenameHashAdd(true, hash, change.fullPath);
+            });
         }
     }
 
@@ -63,12 +67,12 @@ public:
         for (auto next = tree1_.changes.begin(); next != tree1_.changes.end();) {
             auto const entry = next++;
             SyncObject& change = entry->second;
-            auto const state = tree1_.states.find(change.fullPath);
-            if (!change.deletion || change.isFolder || state == tree1_.states.end())
+            if (!change.deletion || change.isFolder)
                 continue;
-            std::wstring const& hash = state->second[1];
+            std::wstring const& hash = change.hash;
             // Without a hash it had gone right after it was copied there, and nobody knows where to.
-            bool const hasNewName = hash.empty() || !pair_.getRenameHashAdd(true, hash, tree1_.folder).empty();
+            bool const hasNewName =
+                hash.empty() || hasAnyMovedOn_ || !pair_.getRenameHashAdd(true, hash, tree1_.folder).empty();
             if (hasNewName)
                 change.timestamp = 0;
             std::wstring const other = counterpart(change.fullPath, false);
@@ -106,13 +110,15 @@ private:
         if (isStillThere(from, ItemKind::folder) || folder.kind != ItemKind::folder ||
             !renameCounterpart(from, added, folder))
             return;
+        pair_.updateStateListByParent(from, added, true, tree1_.states);
         renamed_.emplace_back(from, added);
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(counterpart(added, true)).c_str());
 
         pair_.purgeSyncListByPrefix(tree1_.changeKey(deleted, true), tree1_.changes);
         // What the folder has brought along isn't new. What came into it from elsewhere is, and may have been renamed.
         std::erase_if(tree1_.changes, [&](auto const& entry) {
-            return liesIn(added, entry.second.fullPath) && tree1_.states.contains(entry.second.fullPath);
+            SyncObject const& change = entry.second;
+            return !change.deletion && liesIn(added, change.fullPath) && tree1_.states.contains(change.fullPath);
         });
         pair_.purgeFileRenameListByPrefix(deleted, tree1_.folder);
     }
@@ -120,20 +126,22 @@ private:
     void renameFile(std::wstring const& deleted, std::wstring const& added)
     {
         ItemVersion const file = ItemVersion::at(added);
-        if (isStillThere(deleted, ItemKind::file) || file.kind != ItemKind::file || !isSameFile(deleted, file) ||
-            !renameCounterpart(deleted, added, file))
+        auto const change = tree1_.changes.find(tree1_.changeKey(deleted, false));
+        if (change == tree1_.changes.end() || isStillThere(deleted, ItemKind::file) || file.kind != ItemKind::file ||
+            !isSameFile(change->second, file) || !renameCounterpart(deleted, added, file))
             return;
+        pair_.delState(tree1_.states, deleted, false);
+        tree1_.states[added] = stateFields(change->second.version.time.tv_sec, change->second.hash);
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(deleted).c_str());
         SYNCPAIR_INFO("{ST}\trename\t%s", nativeFromWide(deleted).c_str());
-        tree1_.changes.erase(tree1_.changeKey(deleted, false));
+        tree1_.changes.erase(change);
         tree1_.changes.erase(tree1_.changeKey(added, false));
     }
 
     // Equal hashes say little about large files: only their beginnings were compared.
-    bool isSameFile(std::wstring const& deleted, ItemVersion const& added) const
+    static bool isSameFile(SyncObject const& deletion, ItemVersion const& added)
     {
-        return added.size < Md5Helper::MaxHashReadSize() ||
-               added.time.tv_sec == recordedTime(tree1_.states.at(deleted));
+        return added.size < Md5Helper::MaxHashReadSize() || added.time.tv_sec == deletion.version.time.tv_sec;
     }
 
     // The new name may have been copied already, in the cycle in which it appeared.
@@ -171,8 +179,7 @@ private:
         if (!wasMoved && !(canMove && pair_.renameHandler(otherFrom, otherTo)))
             return false;
         pair_.putNotification(L"SYNC", std::wstring(L"Renamed ").append(lastComponent(from)));
-        pair_.updateStateListByParent(from, to, tree1_.states);
-        pair_.updateStateListByParent(otherFrom, otherTo, tree2_.states);
+        pair_.updateStateListByParent(otherFrom, otherTo, isFolder, tree2_.states);
         return true;
     }
 
@@ -194,6 +201,7 @@ private:
     Tree const& tree2_;
     std::vector<std::pair<std::wstring, std::wstring>> renamed_; // folders of the first tree
     std::unordered_set<std::wstring> presentHashes_;             // filled when it's needed
+    bool hasAnyMovedOn_ = false; // a new file had gone again, and may have been any of those that are missing
 };
 
 } // namespace
@@ -247,14 +255,17 @@ void SyncPair::purgeSyncListByPrefix(std::wstring const& parentPath, SyncList& s
     std::erase_if(syncList, [&](auto const& change) { return liesIn(parentPath, change.first); });
 }
 
-void SyncPair::updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent,
+void SyncPair::updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, bool isFolder,
                                        StateList& stateList)
 {
     std::vector<StateList::node_type> moved;
-    if (auto item = stateList.extract(fromParent))
-        moved.push_back(std::move(item));
+    auto const item = stateList.find(fromParent);
+    // One of the other kind may have taken the name.
+    if (item != stateList.end() && recordsFolder(item->second) == isFolder)
+        moved.push_back(stateList.extract(item));
     std::wstring const below = fromParent + L'/';
-    for (auto next = stateList.lower_bound(below); next != stateList.end() && next->first.starts_with(below);)
+    auto next = isFolder ? stateList.lower_bound(below) : stateList.end();
+    while (next != stateList.end() && next->first.starts_with(below))
         moved.push_back(stateList.extract(next++));
 
     // In ascending order, so that each finds its place beside the one before.

@@ -11,7 +11,9 @@
 
 #include <deque>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 namespace Daxel {
@@ -127,7 +129,7 @@ private:
         if (!isAsRecorded(path, version, fields))
             return false;
         // From now on the time will tell, and the content needn't be read again.
-        if (time > recordedTime(fields) && isSecondOver) {
+        if (time != recordedTime(fields) && isSecondOver) {
             fields[0] = std::to_wstring(time);
             pair_.dirty = true;
         }
@@ -198,7 +200,7 @@ public:
                 pair_.sleepWithCheck(1, 1000);
             try {
                 if (isDeleted(path, recordsFolder(fields)))
-                    noteDeletion(path, recordsFolder(fields));
+                    noteDeletion(path, fields);
             } catch (boost::filesystem::filesystem_error const& error) {
                 SYNCPAIR_DEBUG("scanForDeletes() %s", error.what());
             }
@@ -211,6 +213,7 @@ public:
         }
         pair_.lookForInnerDisks();
         std::erase_if(deletions_, [this](auto const& deletion) { return pair_.innerDisks.mustStay(deletion.first); });
+        tree_.missed = {std::move(missedSince_)};
         return deliver();
     }
 
@@ -225,22 +228,29 @@ private:
         return !IgnoredFiles::isMetadata(nativeFromWide(lastComponent(path)), ItemKind::none);
     }
 
-    void noteDeletion(std::wstring const& path, bool isFolder)
+    void noteDeletion(std::wstring const& path, std::vector<std::wstring> const& fields)
     {
+        auto const earlier = tree_.missed.since.find(path);
+        std::time_t const since = earlier != tree_.missed.since.end() ? earlier->second
+                                  : tree_.missed.isFirstLook          ? 0
+                                                                      : Clock::now();
+        missedSince_.emplace(path, since);
+        bool const isFolder = recordsFolder(fields);
         std::wstring key = tree_.changeKey(path, isFolder);
         if (!tree_.changes.contains(key))
-            deletions_.try_emplace(std::move(key), SyncObject{true, Clock::now(), path, {}, isFolder});
+            deletions_.try_emplace(
+                std::move(key),
+                SyncObject{true, since, path, fields[1], isFolder, {ItemKind::none, {recordedTime(fields), 0}, 0}});
     }
 
     SyncPair::ScanResult deliver()
     {
         SyncPair::ScanResult found;
         for (auto const& [key, deletion] : deletions_) {
-            std::wstring const& hash = tree_.states.at(deletion.fullPath)[1];
             SYNCPAIR_DEBUG("scanForDeletes() DELETE %s, %s", nativeFromWide(deletion.fullPath).c_str(),
-                           nativeFromWide(hash).c_str());
+                           nativeFromWide(deletion.hash).c_str());
             pair_.dirty = true;
-            pair_.putRenameHashDel(!deletion.isFolder, hash, deletion.fullPath);
+            pair_.putRenameHashDel(!deletion.isFolder, deletion.hash, deletion.fullPath);
             ++(deletion.isFolder ? found.foldersDeleted : found.deleted);
         }
         tree_.changes.merge(deletions_);
@@ -253,6 +263,7 @@ private:
     PresentItems present_;
     std::wstring deletedFolder_; // the last one
     SyncList deletions_;
+    std::unordered_map<std::wstring, std::time_t> missedSince_;
 };
 
 } // namespace

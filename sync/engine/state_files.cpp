@@ -150,6 +150,7 @@ void SyncPair::loadStateFromDisk()
     destStateList.clear();
     loadStateFromDisk(stateFile0, sourceTree());
     loadStateFromDisk(stateFile1, destTree());
+    srcMissedItems = destMissedItems = {.since = {}, .isFirstLook = true};
     replaySteps();
     forgetWhatOneListKnows();
 }
@@ -182,8 +183,8 @@ void SyncPair::replaySteps()
         if (!step.isCertain && !wasTaken(step, isFolder, tree.states))
             continue;
         if (liesIn(tree.folder, to)) {
-            updateStateListByParent(from, to, tree.states);
-            updateStateListByParent(counterpart(from, isFolder), counterpart(to, isFolder), other.states);
+            updateStateListByParent(from, to, isFolder, tree.states);
+            updateStateListByParent(counterpart(from, isFolder), counterpart(to, isFolder), isFolder, other.states);
         } else { // deleted, or a full disk has cut the new name
             delState(tree.states, from, isFolder);
             delState(other.states, counterpart(from, isFolder), isFolder);
@@ -212,6 +213,7 @@ void SyncPair::stateMissingIndex()
 {
     srcStateList.clear();
     destStateList.clear();
+    srcMissedItems = destMissedItems = {};
     lookForInnerDisks();
     Tree const dest = destTree();
     std::deque<std::wstring> folders{sourceFolder};

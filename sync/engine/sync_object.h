@@ -11,12 +11,14 @@ namespace Daxel {
 
 struct SyncObject {
     bool deletion = false;
-    // When the item was last saved; for a deletion, when a scan missed it.
+    // When the item was last saved; for a deletion, when a scan first missed it.
     std::time_t timestamp = 0;
     std::wstring fullPath;
-    std::wstring hash;
+    std::wstring hash; // of a deleted item only
     bool isFolder = false;
-    ItemVersion version{}; // as a scan saw the item; nothing for a deletion
+    // As a scan saw the item. For a deletion, the time that was recorded: the state list may by now know something else
+    // under the name.
+    ItemVersion version{};
 };
 
 } // namespace Daxel

@@ -108,8 +108,9 @@ public:
     bool renameHandler(std::wstring const& from, std::wstring const& to);
     bool moveFile(std::wstring const& from, std::wstring const& to);
     void purgeSyncListByPrefix(std::wstring const& parentPath, SyncList& syncList);
-    // The item itself and all that is recorded below it.
-    void updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, StateList& stateList);
+    // The item itself and, for a folder, all that is recorded below it.
+    void updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, bool isFolder,
+                                 StateList& stateList);
 
     // So are all other changes; where both trees have changed, the newer change wins.
     void resolveSync(Tree const& tree1, Tree const& tree2);
@@ -132,13 +133,14 @@ public:
     // Links, whatever lies behind one, and the cloud client's files.
     bool isLeftAlone(std::wstring const& path);
     bool mayReplace(std::wstring const& path);
-    Tree sourceTree() { return {sourceFolder, srcSyncList, srcStateList, false}; }
-    Tree destTree() { return {destFolder, destSyncList, destStateList, true}; }
+    Tree sourceTree() { return {sourceFolder, srcSyncList, srcStateList, srcMissedItems, false}; }
+    Tree destTree() { return {destFolder, destSyncList, destStateList, destMissedItems, true}; }
 
     std::wstring stateFileName, stateFile0, stateFile1;
     boost::filesystem::path tempFolder;
     StateList srcStateList, destStateList;
     SyncList srcSyncList, destSyncList;
+    MissedItems srcMissedItems, destMissedItems;
     bool dirty = false;       // a state list has changed since it was written
     bool mustCompare = false; // a folder has changed since the state was read
     int phase = 0;            // 7 between two cycles

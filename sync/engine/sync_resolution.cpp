@@ -173,7 +173,7 @@ private:
             if (ItemVersion::at(file).kind != ItemKind::file)
                 continue;
             moveWithoutReplacing(file, renamed);
-            pair_.updateStateListByParent(file, renamed, tree->states);
+            pair_.updateStateListByParent(file, renamed, false, tree->states);
         }
     }
 

@@ -6,19 +6,29 @@
 #include "engine/sync_object.h"
 #include "support/disk_items.h"
 
+#include <ctime>
 #include <map>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 
 namespace Daxel {
 
 // What the scans found, by the names that changeKey gives.
 using SyncList = std::map<std::wstring, SyncObject>;
 
+// Known items that the last scan missed, and when one first did.
+struct MissedItems {
+    std::unordered_map<std::wstring, std::time_t> since;
+    // The state was read, and no scan has looked yet: what is missing can have been deleted at any time.
+    bool isFirstLook = false;
+};
+
 struct Tree {
     std::wstring const& folder;
     SyncList& changes;
     StateList& states;
+    MissedItems& missed;
     bool isEncrypted;
 
     std::wstring pathFor(std::wstring_view key, bool isFolder) const;

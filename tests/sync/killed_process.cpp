@@ -19,6 +19,7 @@ namespace Daxel::KilledProcess {
 namespace {
 
 int callsLeft = 0;
+int callsBeforeFailure = 0;
 bool isOver = false;
 int bystanders = 0;
 
@@ -33,6 +34,11 @@ void dieAt(int call)
 bool isDead()
 {
     return isOver;
+}
+
+void failAt(int call)
+{
+    callsBeforeFailure = call;
 }
 
 Bystander::Bystander()
@@ -53,9 +59,10 @@ bool mayChange()
         return true;
     if (callsLeft > 0 && --callsLeft == 0)
         isOver = true;
-    if (isOver)
+    bool const fails = callsBeforeFailure > 0 && --callsBeforeFailure == 0;
+    if (isOver || fails)
         errno = EIO;
-    return !isOver;
+    return !isOver && !fails;
 }
 
 template <class... Arguments>

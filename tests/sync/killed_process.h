@@ -9,6 +9,9 @@ namespace Daxel::KilledProcess {
 void dieAt(int call);
 bool isDead();
 
+// Only that one call fails, as on a full or worn-out disk; 0 for none.
+void failAt(int call);
+
 // While one of these exists, the calls are those of somebody else.
 class Bystander {
 public:

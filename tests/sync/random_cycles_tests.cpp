@@ -36,10 +36,15 @@ public:
             disturb(1);
         };
         users_.isKilled = seed % 2 == 0;
+        isDiskBad_ = seed % 3 == 0;
         users_.isMoved = seed % 5 == 0;
         start();
     }
-    ~RandomRun() { KilledProcess::dieAt(0); }
+    ~RandomRun()
+    {
+        KilledProcess::dieAt(0);
+        KilledProcess::failAt(0);
+    }
 
     // Nothing, or what went wrong.
     std::string play()
@@ -106,6 +111,7 @@ private:
     void cycle()
     {
         chooseItsEnd();
+        KilledProcess::failAt(!isQuiet_ && isDiskBad_ ? 1 + users_.random(80) : 0);
         try {
             runCycle();
             if (KilledProcess::isDead())
@@ -114,9 +120,10 @@ private:
         } catch (Killed const&) {
             restart();
         } catch (std::exception const&) {
-            if (!KilledProcess::isDead())
+            if (KilledProcess::isDead())
+                restart();
+            else if (!isDiskBad_)
                 throw;
-            restart();
         }
         KilledProcess::dieAt(0);
     }
@@ -133,7 +140,7 @@ private:
                 start();
                 isKilled = KilledProcess::isDead();
             } catch (std::exception const&) {
-                isKilled = KilledProcess::isDead();
+                isKilled = KilledProcess::isDead() || isDiskBad_;
                 if (!isKilled)
                     throw;
             }
@@ -216,6 +223,7 @@ private:
     log4cplus::LogLevel const logLevel_;
     std::unique_ptr<SyncPair> pair_;
     std::chrono::milliseconds slept_{0};
+    bool isDiskBad_ = false;
     bool isQuiet_ = false;
 };
 

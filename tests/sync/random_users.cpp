@@ -54,7 +54,7 @@ void RandomUsers::work(int most)
         View view{Side(random(2)), {}, {}};
         view.own = tree(view.side);
         view.other = tree(Side(!view.side));
-        switch (random(8)) {
+        switch (random(9)) {
         case 0:
         case 1:
             save(view);
@@ -68,6 +68,9 @@ void RandomUsers::work(int most)
             break;
         case 5:
             remove(view);
+            break;
+        case 6:
+            copy(view);
             break;
         default:
             move(view);
@@ -95,7 +98,6 @@ void RandomUsers::noteKill()
 {
     note("killed");
     pair = nullptr;
-    noteChange({});
 }
 
 // What is saved under the old name of a file that was renamed and then changed may be older than its deletion.
@@ -121,14 +123,9 @@ void RandomUsers::save(View& view)
     if (name.empty() || !(mayTouch(view, name) || isMovedAway(view, name)))
         return;
     touch(view, name);
-    ledger_.erase(view.own[name]);
+    giveUp(view, name);
     noteChange(name);
-    std::string const text = write(view.side, name);
-    if (auto const renaming = renamings_[!view.side].find(name); renaming != renamings_[!view.side].end()) {
-        renaming->second.savedText = text;
-        if (!renaming->second.isRecognisable)
-            ledger_.erase(text);
-    }
+    write(view.side, name);
 }
 
 void RandomUsers::create(View& view)
@@ -136,6 +133,39 @@ void RandomUsers::create(View& view)
     std::string const name = newName(view);
     if (isFree(view, name, true))
         write(view.side, name);
+}
+
+// As a file manager does it, with the old time, or as another program does.
+void RandomUsers::copy(View& view)
+{
+    std::string const from = pick(view.own, false);
+    if (from.empty())
+        return;
+    std::string const to = newName(view);
+    if (!isFree(view, to, true))
+        return;
+    note((view.side == user ? "user copies " : "device copies ") + from + " to " + to);
+    fs::path const source = pathOf(view.side, from), copy = pathOf(view.side, to);
+    fs::copy_file(source, copy);
+    bool const keepsTime = random(2) == 0 && !passesForKnown(view, from, to);
+    timespec const time = keepsTime ? ItemVersion::at(source.native()).time : timespec{now, ++saves_};
+    timespec const times[] = {time, time};
+    ::utimensat(AT_FDCWD, copy.c_str(), times, 0);
+    sign(view.side, to);
+}
+
+// A text lives on in a copy of the file, unless that is being given up as well.
+void RandomUsers::giveUp(View const& view, std::string const& name)
+{
+    std::set<std::string> copies;
+    for (auto const& [other, text] : view.own)
+        if (other != name && !(isFolder(name) && other.starts_with(name)) && view.other.contains(other) &&
+            view.other.at(other) == text)
+            copies.insert(text);
+    forEachIn(view.own, name, [&](auto const& item) {
+        if (!copies.contains(item.second))
+            ledger_.erase(item.second);
+    });
 }
 
 void RandomUsers::createFolder(View& view)
@@ -154,7 +184,9 @@ void RandomUsers::remove(View& view)
     if (name.empty() || !mayTouch(view, name))
         return;
     touch(view, name);
-    forEachIn(view.own, name, [&](auto const& item) { ledger_.erase(item.second); });
+    giveUp(view, name);
+    // It had come back since.
+    forEachIn(view.own, name, [&](auto const& item) { renamings_[view.side].erase(item.first); });
     noteChange(name);
     note((view.side == user ? "user removes " : "device removes ") + name);
     fs::remove_all(pathOf(view.side, name));
@@ -166,7 +198,7 @@ void RandomUsers::move(View& view)
     if (from.empty())
         return;
     std::string const to = newName(view) + (isFolder(from) ? "/" : "");
-    if (!mayTouch(view, from) || !isFree(view, to, false) || to.starts_with(from) || isKnown(view.side, to))
+    if (!mayTouch(view, from) || !isFree(view, to, false) || to.starts_with(from) || passesForKnown(view, from, to))
         return;
     touch(view, from);
     note((view.side == user ? "user moves " : "device moves ") + from + " to " + to);
@@ -220,7 +252,10 @@ bool RandomUsers::mayTouch(View const& view, std::string const& name) const
         auto const hand = lastHand_.find(item.first);
         if (isFolder(item.first) && hand != lastHand_.end() && hand->second.cycle + 2 > cycles)
             isSettled = false;
-        isOurs = isOurs && (isSettled || isLeftBy(view.side, item.first));
+        // What the other one has renamed and then saved is still the same item when its whole folder has moved.
+        auto const renaming = renamings_[!view.side].find(item.first);
+        bool const isSavedElsewhere = renaming != renamings_[!view.side].end() && !renaming->second.isRecognisable;
+        isOurs = isOurs && (isSettled || (isLeftBy(view.side, item.first) && !isSavedElsewhere));
     });
     return isOurs;
 }
@@ -258,14 +293,25 @@ bool RandomUsers::isMovedAway(View const& view, std::string const& name) const
            !view.other.contains(name + '/');
 }
 
-bool RandomUsers::isKnown(Side side, std::string const& name) const
+// Whether one of the files would come to a name under which the engine knows another one of the same second.
+bool RandomUsers::passesForKnown(View const& view, std::string const& from, std::string const& to) const
 {
-    if (!pair)
-        return lastHand_.contains(name);
-    std::wstring const path = pathOf(side, name).wstring();
-    StateList const& states = side == user ? pair->srcStateList : pair->destStateList;
-    auto const state = states.lower_bound(path);
-    return (state != states.end() && liesIn(path, state->first)) || liesIn(path, copied.wstring());
+    bool passes = false;
+    forEachIn(view.own, from, [&](auto const& item) {
+        std::string const newName = to + item.first.substr(from.size());
+        if (isFolder(newName))
+            return;
+        std::wstring const path = pathOf(view.side, newName).wstring();
+        // What a killed engine has written down is anybody's guess.
+        passes |= path == copied.wstring() || (isKilled && lastHand_.contains(newName));
+        if (!pair)
+            return;
+        StateList const& states = view.side == user ? pair->srcStateList : pair->destStateList;
+        auto const state = states.find(path);
+        passes |= state != states.end() &&
+                  ItemVersion::at(pathOf(view.side, item.first).native()).time.tv_sec == recordedTime(state->second);
+    });
+    return passes;
 }
 
 // Saved and then moved, a file can't be told from one that was deleted beside a new one.
@@ -291,7 +337,7 @@ void RandomUsers::touch(View const& view, std::string const& name)
     });
 }
 
-std::string RandomUsers::write(Side side, std::string const& name)
+void RandomUsers::write(Side side, std::string const& name)
 {
     fs::path const path = pathOf(side, name);
     std::string const text = "text " + std::to_string(++saves_);
@@ -301,7 +347,11 @@ std::string RandomUsers::write(Side side, std::string const& name)
     ::utimensat(AT_FDCWD, path.c_str(), times, 0);
     ledger_.insert(text);
     sign(side, name);
-    return text;
+    if (auto const renaming = renamings_[!side].find(name); renaming != renamings_[!side].end()) {
+        renaming->second.savedText = text;
+        if (!renaming->second.isRecognisable)
+            ledger_.erase(text);
+    }
 }
 
 void RandomUsers::sign(Side side, std::string name)

@@ -2,7 +2,7 @@
 // may expect to find again: every text that nobody deleted or saved over.
 //
 // They keep apart only where the engine has to give up one of two versions, as every such tool does: nobody touches an
-// item while the other one's change of it is on its way, and no old file is moved onto a name that the engine knows.
+// item while the other one's change of it is on its way, and no file is moved onto another one of the same second.
 
 #pragma once
 
@@ -73,6 +73,7 @@ private:
 
     void save(View& view);
     void create(View& view);
+    void copy(View& view);
     void createFolder(View& view);
     void remove(View& view);
     void move(View& view);
@@ -85,11 +86,12 @@ private:
     bool isFree(View const& view, std::string const& name, bool isNewText) const;
     bool isLeftBy(Side side, std::string const& name) const;
     bool isMovedAway(View const& view, std::string const& name) const;
-    bool isKnown(Side side, std::string const& name) const;
+    bool passesForKnown(View const& view, std::string const& from, std::string const& to) const;
     bool isKnownText(Side side, std::string const& name) const;
     void touch(View const& view, std::string const& name);
     void noteChange(std::string const& name);
-    std::string write(Side side, std::string const& name);
+    void giveUp(View const& view, std::string const& name);
+    void write(Side side, std::string const& name);
     void sign(Side side, std::string name);
 
     std::mt19937 random_;

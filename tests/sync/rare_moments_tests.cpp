@@ -144,5 +144,106 @@ TEST_F(RareMoments, ARenamedFileWhoseOldNameHoldsSomethingElse)
     EXPECT_EQ(container("b"), "first");
 }
 
+// Nobody knows which came first, so the one that can be undone has to win.
+TEST_F(RareMoments, ADeletionAndASaveBeforeTheStart)
+{
+    savePlain("a", "text");
+    saveContainer("b", "text");
+    cycle();
+    fs::remove(inside / "a");
+    fs::remove(outside / "b.daxel");
+    ++now;
+    saveContainer("a", "from another device");
+    savePlain("b", "from the user");
+    ++now;
+    start();
+    cycle();
+    cycle();
+    expectAgreement({{"a", "from another device"}, {"b", "from the user"}});
+}
+
+// Missed anew by the next one, the file would seem to have been deleted after the save.
+TEST_F(RareMoments, ACycleThatWasEndedAfterItHadMissedAFile)
+{
+    savePlain("a", "text");
+    cycle();
+    fs::remove(inside / "a");
+    ++now;
+    pair->scanSrcChanges();
+    pair->syncEnd();
+    ++now;
+    saveContainer("a", "from another device");
+    cycle();
+    cycle();
+    expectAgreement({{"a", "from another device"}});
+}
+
+TEST_F(RareMoments, AFolderTakesTheNameOfARenamedFile)
+{
+    savePlain("a", "first");
+    savePlain("b", "second");
+    cycle();
+    fs::rename(inside / "b", inside / "c");
+    fs::create_directory(inside / "b");
+    fs::rename(inside / "a", inside / "b/a");
+    ++now;
+    pair->scanSrcChanges();
+    fs::rename(inside / "b", inside / "d");
+    pair->scanDestChanges();
+    pair->syncChanges();
+    pair->syncEnd();
+    cycle();
+    cycle();
+    expectAgreement({{"c", "second"}, {"d/", ""}, {"d/a", "first"}});
+}
+
+TEST_F(RareMoments, ARenamedFolderTakesTheNameOfADeletedFile)
+{
+    savePlain("a", "text");
+    savePlain("b/c", "another");
+    cycle();
+    fs::remove(inside / "a");
+    fs::rename(inside / "b", inside / "a");
+    cycle();
+    cycle();
+    expectAgreement({{"a/", ""}, {"a/c", "another"}});
+}
+
+// By the time of the second renaming the scan has been there.
+TEST_F(RareMoments, ASaveInAFolderThatIsRenamedTwice)
+{
+    savePlain("a/b", "text");
+    cycle();
+    fs::rename(inside / "a", inside / "c");
+    ++now;
+    saveContainer("a/b", "from another device");
+    ++now;
+    pair->scanForUpdates(pair->sourceTree(), 500);
+    pair->scanForDeletes(pair->sourceTree(), 500);
+    fs::rename(inside / "c", inside / "d");
+    pair->resolveRename(pair->sourceTree(), pair->destTree());
+    pair->scanDestChanges();
+    pair->syncChanges();
+    pair->syncEnd();
+    cycle();
+    cycle();
+    expectAgreement({{"a/", ""}, {"a/b", "from another device"}, {"d/", ""}, {"d/b", "text"}});
+}
+
+// It brings its own, older time along.
+TEST_F(RareMoments, AnOldFileIsMovedOverANewerOne)
+{
+    savePlain("draft", "old but good");
+    saveContainer("draft 2", "old as well");
+    now += 10;
+    savePlain("letter", "new");
+    saveContainer("letter 2", "new");
+    cycle();
+    fs::rename(inside / "draft", inside / "letter");
+    fs::rename(outside / "draft 2.daxel", outside / "letter 2.daxel");
+    cycle();
+    expectAgreement({{"letter", "old but good"}, {"letter 2", "old as well"}});
+}
+
 } // namespace
 } // namespace Daxel

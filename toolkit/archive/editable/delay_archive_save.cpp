@@ -242,6 +242,22 @@ void DelayArchive::passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptio
     if (std::span<unsigned char const> fields;
         target && directory_ && !(fields = directory_->getCentralExtraFields()).empty())
         target->setCentralExtraData(fields.data(), fields.size());
+    if (!(options.getFlags() & ZuArchiveOption::newDirectoryKey))
+        passRecipients(writer);
+}
+
+// The key that the old directory had goes on; so does the list of those who can open it.
+void DelayArchive::passRecipients(ZuCreateArchive* writer)
+{
+    constexpr unsigned short recipientsField = 0x0019;
+
+    auto* const target = dynamic_cast<TakesCertificates*>(interfaceOf<CreateArchive>(writer));
+    auto* const reader =
+        dynamic_cast<DirectoryRecipients*>(interfaceOf<ExtractArchive>(static_cast<ZuExtractArchive*>(source_)));
+    ZuPtr<ZuCertificateStore> const recipients =
+        target && reader ? reader->getRecipientList() : ZuPtr<ZuCertificateStore>();
+    if (recipients)
+        target->setCertificateStore(recipientsField, recipients);
 }
 
 void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options,

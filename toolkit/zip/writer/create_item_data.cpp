@@ -29,6 +29,8 @@ void ZipCreateItemData::clear()
     releaseStreams();
     releaseEncryption();
     password.release();
+    signRequests.clear();
+    zeroSignatures = false;
     noStoreFallback = false;
     sizeKnown = true;
     counted = false;

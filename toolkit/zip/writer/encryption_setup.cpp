@@ -130,6 +130,8 @@ ZuPtr<ZuCryptoMethod> ZipCreateArchive::makeEncryption(ArchiveContext* context, 
         centralMethod_ = method;
         if (context)
             context->setObject(ContextObject::centralMethod, method);
+        if (kinds & ZuEncryptFlag::certificates)
+            setCertificateStore(ZipExtraField::recipients, secret.recipients);
     }
     return method;
 }
