@@ -4,7 +4,6 @@
 #include "zip/zip_fixture.h"
 
 #include <Brimcore/archive/sfx_engine.h>
-#include <Brimcore/archive/split_archive_listener.h>
 
 namespace {
 
@@ -12,26 +11,6 @@ std::string quoted(std::filesystem::path const& path)
 {
     return "'" + path.native() + "'";
 }
-
-// Names the folder where the segments lie, once.
-class SegmentFinder : public ZuCounted<ZuSplitArchiveListener> {
-public:
-    explicit SegmentFinder(std::filesystem::path folder = {}) : folder_(std::move(folder)) {}
-
-    void* getInterface(unsigned int) override { return nullptr; }
-    unsigned int onNeedSegment(unsigned int, unsigned int, wchar_t const*, ZuString& folder) override
-    {
-        if (folder_.empty())
-            return 1;
-        folder = ZuString(std::wstring_view(wideFromNative(std::exchange(folder_, {}).native())));
-        return 0;
-    }
-    unsigned int onMediaProblem(unsigned int) override { return 1; }
-    unsigned int onMediaInUse(wchar_t const*, bool&) override { return 1; }
-
-private:
-    std::filesystem::path folder_;
-};
 
 class ZipVolumes : public ZipTest {
 protected:
