@@ -247,6 +247,25 @@ TEST_F(SevenZipFiles, SurviveFullDisksAndBadListeners)
     EXPECT_TRUE(fs::is_empty(folder / "temporary"));
 }
 
+TEST_F(SevenZipFiles, MayLieInSeveralVolumes)
+{
+    run("cd tree && 7z a -mx1 -v50k ../cut.7z ./*");
+    ASSERT_TRUE(fs::exists(folder / "cut.7z.004"));
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    unpack("cut.7z.001", context);
+    EXPECT_EQ(log->failures, decltype(log->failures)());
+    run("diff -r --no-dereference tree ours");
+    EXPECT_TRUE(open("cut.7z.001", context)->getArchiveFlags() & ZuArchiveFlag::segmented);
+
+    run("mkdir elsewhere && mv cut.7z.00[3-9] elsewhere");
+    EXPECT_EQ(statusOf([&] { open("cut.7z.001", newContext()); }), ZuStatus::unsupportedFormat);
+    ZuPtr<SegmentFinder> const finder = makeObject<SegmentFinder>(folder / "elsewhere");
+    context->setSplitListener(finder);
+    unpack("cut.7z.001", context);
+    EXPECT_EQ(finder->requests, std::vector{2U});
+    run("diff -r --no-dereference tree ours");
+}
+
 TEST_F(SevenZipFiles, StopWhenAllWantedItemsAreThere)
 {
     run("cd tree && 7z a -mx1 ../all.7z ./*");
