@@ -176,6 +176,7 @@ ZuPtr<ZuStream> SevenZipExtractArchive::extractStream(ZuArchiveContext* context,
     auto* const entry = interfaceOf<SevenZipArchiveItem>(item);
     if (!entry)
         throw ZuException(ZuStatus::invalidArgument);
+    std::lock_guard const lock(singleItemMutex_);
     SevenZipPassword password(*this, context);
     for (;;) {
         SevenZipExtractSingleCallback callback(*this, *entry, password);

@@ -5,6 +5,7 @@
 #include "archive/extract_archive.h"
 #include "formats/seven_zip/seven_zip_archive_item.h"
 
+#include <mutex>
 #include <vector>
 
 class SevenZipExtractArchive : public ExtractArchive {
@@ -38,4 +39,6 @@ private:
     // The plug-in goes on reading from it, also when the archive has been closed.
     ZuPtr<ZuStream> openStream_;
     std::vector<ZuPtr<SevenZipArchiveItem>> items_;
+    // The plug-in has one position in the archive, also for several threads that take single items.
+    std::mutex singleItemMutex_;
 };
