@@ -86,6 +86,15 @@ TEST_F(Volumes, OfLhaArchivesOpenAsOne)
     EXPECT_EQ(finder->requests, std::vector<unsigned>{2}) << "asked once";
 }
 
+TEST_F(Volumes, AreNotMissedInASingleFile)
+{
+    run("arj a -y one.arj first && jlha c2o5 one.lzh first");
+    finder = makeObject<SegmentFinder>();
+    for (char const* const archive : {"one.arj", "one.lzh"})
+        EXPECT_EQ(difference(extract(archive), {{"first", files.at("first")}}), "") << archive;
+    EXPECT_TRUE(finder->requests.empty());
+}
+
 TEST_F(Volumes, OfSevenZipArchivesAreOneStream)
 {
     std::string const whole = numberedText(2500);

@@ -278,14 +278,14 @@ TEST_F(SignedArchives, ItemsAreCheckedWithoutTheEndRecords)
     EXPECT_EQ(extract("text"), genuine);
 }
 
-// All share the reader's certificates, and what is known of them.
+// All share the reader's certificates, and what is known of them. Large data are hashed beside the writing.
 TEST_F(SignedArchives, ThreadsCheckTheirItemsTogether)
 {
     constexpr unsigned int threadCount = 4, itemCount = 40;
 
     Files many;
     for (unsigned int i = 0; i < itemCount; ++i)
-        many[std::to_string(i)] = compressible(i * 1000);
+        many[std::to_string(i)] = compressible(i % 10 == 0 ? 5'000'000 + i : i * 1000);
     write(signedBy(anna), many, itemOptions());
     open();
     std::vector<std::thread> threads;

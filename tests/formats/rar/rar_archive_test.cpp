@@ -77,6 +77,15 @@ TEST_F(RarFiles, ExtractWholeWithoutWhatFails)
     EXPECT_EQ(log->failures, expected);
 }
 
+TEST_F(RarFiles, AreCopiedIntoOtherArchives)
+{
+    write("a.rar", "sub/a|||first\nz|||last\n");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    zuOpenDelayFile(session, context, wide(folder / "a.rar").c_str(), ZU_ARCHIVE_DETECT, nullptr)
+        ->saveCopy(context, wide(archive).c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
+    EXPECT_EQ(readAll(context), Files({{"sub/a", "first"}, {"z", "last"}}));
+}
+
 TEST_F(RarFiles, TurnTheLibrarysCodesIntoStatuses)
 {
     struct {

@@ -5,6 +5,7 @@
 #include "zip/item/signature_fields.h"
 #include "zip/reader/record_length_stream.h"
 #include "zip/reader/zip_extract_archive.h"
+#include "zip/signature/concurrent_hash.h"
 
 namespace {
 
@@ -37,8 +38,11 @@ bool addSignedHashes(ZuSession* session, ZipArchiveItem& item, HashStream& hashe
     for (SignatureFields fields({item.getExtraData(), item.getExtraSize()}); fields.next();) {
         isSigned = true;
         CAVMethod record;
-        if (fields.load(record) && zuIsValidHashAlg(session, record.hashAlgorithm))
-            hashes.createHash(record.hashAlgorithm);
+        if (!fields.load(record) || !zuIsValidHashAlg(session, record.hashAlgorithm))
+            continue;
+        ZuPtr<ZuHash> const hash = zuCreateHash(session, record.hashAlgorithm);
+        bool const isLarge = item.getSize() >= ConcurrentHash::leastSize;
+        hashes.addHash(isLarge ? ZuPtr<ZuHash>(makeObject<ConcurrentHash>(hash)) : hash);
     }
     return isSigned;
 }

@@ -192,7 +192,7 @@ ZuArchiveItem* ZipCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractAr
         return addForeignItem(context, *source, *item, stat ? *stat : itemStat, folder, options);
     }
     auto* const sourceItem = interfaceOf<ZipArchiveItem>(item);
-    if (!sourceItem || !interfaceOf<ZipExtractArchive>(source))
+    if (!sourceItem || !interfaceOf<ZuZipExtractArchive>(source))
         throw ZuException(ZuStatus::invalidArgument);
 
     ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
@@ -269,7 +269,8 @@ void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourc
                                  ZipCreateItemData& data)
 {
     ZipArchiveItem& item = *data.item;
-    unsigned short wanted = getCopyOptions(*sourceItem, *options);
+    unsigned short wanted =
+        getCopyOptions(*sourceItem, *options) | (data.encryptCopy ? ZuItemOption::encryptCopies : 0);
     if ((wanted & ZuItemOption::signCopies) && !(wanted & ZuItemOption::keepSignatures))
         item.delExtraField(ZipExtraField::signature);
     // Nothing to decode; what is there is padding.
@@ -431,6 +432,9 @@ void ZipCreateArchive::encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sou
     data.item->delExtraField(ZipExtraField::strongEncryption);
     data.item->setGeneralFlags(0, ZipGeneralFlag::descriptor);
     data.noStoreFallback = (options->getOptionFlags() & keepCompressed) || (archiveFlags_ & ZipArchiveFlag::streamed);
+    // With other line ends they are data that nobody has signed yet.
+    if (options->getEOLMode() != ZU_EOL_NONE && options->getContentType() != ZU_CONTENT_BINARY)
+        data.item->delExtraField(ZipExtraField::signature);
     setEncryptMethod(options, data);
     writeData(
         getCompressMethod(stat, options),
