@@ -33,7 +33,8 @@ bool haveEqualContents(boost::filesystem::path const& a, boost::filesystem::path
 
 bool SyncPair::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
 {
-    if (so1.isFolder || so1.timestamp != so2.timestamp)
+    bool const isAnyNewer = so1.timestamp != so2.timestamp && !so1.isUndated && !so2.isUndated;
+    if (so1.isFolder || isAnyNewer)
         return false;
     if (so1.deletion || so2.deletion)
         return true;
@@ -53,11 +54,11 @@ bool SyncPair::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
         return false;
     }
     if (!haveEqualContents(plain, decrypted)) {
-        // After another save the two are no longer of the same second: the next scan will tell which is newer.
-        auto const isAsScanned = [&](CopyOrigin const& origin) {
-            return origin.time() == so1.timestamp && !origin.isSavedSince();
+        // After another save the next scan will tell which is newer.
+        auto const isAsScanned = [](CopyOrigin const& origin, SyncObject const& change) {
+            return origin.time() == change.timestamp && !origin.isSavedSince();
         };
-        return isAsScanned(plainOrigin) && isAsScanned(containerOrigin);
+        return isAsScanned(plainOrigin, isSource1 ? so1 : so2) && isAsScanned(containerOrigin, isSource1 ? so2 : so1);
     }
     SYNCPAIR_DEBUG("isFileConflictCopy() Content is identical for %s and %s", nativeFromWide(plain).c_str(),
                    nativeFromWide(container).c_str());

@@ -22,7 +22,11 @@ bool CopyOrigin::isSavedSince() const
 
 std::vector<std::wstring> CopyOrigin::stateEntry() const
 {
-    return stateFields(isSavedSince() ? time() - 1 : timeToRecord(version_, began_), hash_);
+    // Else nobody knows whether it was this text that was copied, or how much of it. One that has gone can have been
+    // saved before.
+    if (version_.kind == ItemKind::file && ItemVersion::at(path_) != version_)
+        return stateFields(0, {});
+    return stateFields(timeToRecord(version_, began_), hash_);
 }
 
 std::vector<std::wstring> CopyOrigin::stateEntryOfCopy(SyncPair& pair, std::wstring const& copy) const

@@ -41,7 +41,7 @@ public:
         }
     }
 
-    void hashNewFiles()
+    void hashChangedFiles()
     {
         auto const [first, last] = pair_.renameHashDelIter(true, tree1_.folder);
         if (first == last)
@@ -50,12 +50,14 @@ public:
             SyncObject const& change = entry.second;
             auto const state = tree1_.states.find(change.fullPath);
             bool const isKnown = state != tree1_.states.end() && !recordsFolder(state->second);
-            if (change.deletion || change.isFolder || isKnown || tree1_.isStray(change))
+            if (change.deletion || change.isFolder || tree1_.isStray(change))
                 continue;
             goOnAfterFailure([&] {
                 std::wstring const hash = pair_.generateFileHash(change.fullPath);
                 hasAnyMovedOn_ |= hash.empty();
-                pair_.putRenameHashAdd(true, hash, change.fullPath);
+                changedHashes_.insert(hash);
+                if (!isKnown)
+                    pair_.putRenameHashAdd(true, hash, change.fullPath);
             });
         }
     }
@@ -71,8 +73,7 @@ public:
                 continue;
             std::wstring const& hash = change.hash;
             // Without a hash it had gone right after it was copied there, and nobody knows where to.
-            bool const hasNewName =
-                hash.empty() || hasAnyMovedOn_ || !pair_.getRenameHashAdd(true, hash, tree1_.folder).empty();
+            bool const hasNewName = hash.empty() || hasAnyMovedOn_ || changedHashes_.contains(hash);
             if (hasNewName)
                 change.timestamp = 0;
             std::wstring const other = counterpart(change.fullPath, false);
@@ -200,7 +201,8 @@ private:
     Tree const& tree1_;
     Tree const& tree2_;
     std::vector<std::pair<std::wstring, std::wstring>> renamed_; // folders of the first tree
-    std::unordered_set<std::wstring> presentHashes_;             // filled when it's needed
+    std::unordered_set<std::wstring> changedHashes_; // also of known files: another one may have taken their place
+    std::unordered_set<std::wstring> presentHashes_; // filled when it's needed
     bool hasAnyMovedOn_ = false; // a new file had gone again, and may have been any of those that are missing
 };
 
@@ -212,7 +214,7 @@ void SyncPair::resolveRename(Tree const& tree1, Tree const& tree2)
     SYNCPAIR_DEBUG("resolveRename() %s", nativeFromWide(tree1.folder).c_str());
     RenameResolution resolution(*this, tree1, tree2);
     resolution.run(false);
-    resolution.hashNewFiles();
+    resolution.hashChangedFiles();
     resolution.run(true);
     resolution.spareSavesUnderOldNames();
     renameHashesClear(tree1.folder);

@@ -8,9 +8,23 @@
 
 namespace Daxel {
 
-Replacement::Replacement(boost::filesystem::path target) : target_(std::move(target)), beside_(target_)
+namespace {
+
+boost::filesystem::path besideOf(boost::filesystem::path target)
 {
-    beside_ += ".new";
+    return target += ".new";
+}
+
+} // namespace
+
+void Replacement::finishInterrupted(boost::filesystem::path const& first, boost::filesystem::path const& second)
+{
+    if (!boost::filesystem::exists(besideOf(first)) && boost::filesystem::is_regular_file(besideOf(second)))
+        replaceFile(besideOf(second).native(), second.native());
+}
+
+Replacement::Replacement(boost::filesystem::path target) : target_(std::move(target)), beside_(besideOf(target_))
+{
     stream_.open(beside_, std::ios::binary | std::ios::trunc);
 }
 
@@ -27,10 +41,13 @@ void Replacement::finish()
         fail(std::make_error_code(std::errc::io_error));
 }
 
-void Replacement::putInPlace()
+void Replacement::putInPlace(bool isDue)
 {
-    if (std::error_code const error = replaceFile(beside_.native(), target_.native()))
+    if (std::error_code const error = replaceFile(beside_.native(), target_.native())) {
+        if (isDue)
+            beside_.clear();
         fail(error);
+    }
 }
 
 void Replacement::fail(std::error_code const& error) const

@@ -19,9 +19,14 @@ public:
     Replacement(Replacement const&) = delete;
     Replacement& operator=(Replacement const&) = delete;
 
+    // For two files that are always written together. What is left of the second alone is whole, and belongs to the
+    // first that is in place.
+    static void finishInterrupted(boost::filesystem::path const& first, boost::filesystem::path const& second);
+
     std::ostream& stream() { return stream_; }
     void finish();
-    void putInPlace();
+    // A due one stays beside its target when that fails, for finishInterrupted.
+    void putInPlace(bool isDue = false);
 
 private:
     [[noreturn]] void fail(std::error_code const& error) const;

@@ -104,7 +104,7 @@ private:
         // An earlier pass has seen it.
         if (!tree_.changes.empty() && tree_.changes.contains(key()))
             return;
-        SyncObject const change{false, version.time.tv_sec, path, {}, isFolder, version};
+        SyncObject change{false, version.time.tv_sec, path, {}, isFolder, version};
         if (isFolder && !tree_.isEncrypted && pair_.getFolderRenameId(path).empty() && pair_.setFolderRenameId(path)) {
             pair_.dirty = true;
             tree_.changes[key()] = change;
@@ -114,6 +114,7 @@ private:
         if (isKnown && (isFolder || isUnchanged(path, version, state->second)))
             return;
         SYNCPAIR_DEBUG("scanForUpdates() %s %s", isKnown ? "UPDATE" : "ADD", nativeFromWide(path).c_str());
+        change.isUndated = isKnown && version.time.tv_sec < recordedTime(state->second);
         // Files are hashed when the renames are resolved, and only if there is anything to compare them with.
         if (isFolder)
             pair_.putRenameHashAdd(false, pair_.generateFileHash(path), path);

@@ -148,6 +148,7 @@ void SyncPair::loadStateFromDisk()
 {
     srcStateList.clear();
     destStateList.clear();
+    Replacement::finishInterrupted(stateFile0, stateFile1);
     loadStateFromDisk(stateFile0, sourceTree());
     loadStateFromDisk(stateFile1, destTree());
     srcMissedItems = destMissedItems = {.since = {}, .isFirstLook = true};
@@ -270,8 +271,9 @@ void SyncPair::writeStateLists()
     writeLines(destStateList, destList.stream());
     for (Replacement* const file : {&rootsFile, &sourceList, &destList})
         file->finish();
-    for (Replacement* const file : {&rootsFile, &sourceList, &destList})
-        file->putInPlace();
+    rootsFile.putInPlace();
+    sourceList.putInPlace();
+    destList.putInPlace(true);
     boost::system::error_code missing;
     boost::filesystem::remove(stepJournalFile(), missing);
     dirty = false;

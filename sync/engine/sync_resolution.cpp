@@ -55,9 +55,10 @@ public:
         }
         if (isAnyBack)
             return;
-        if (change1.timestamp > change2.timestamp)
+        std::time_t const lead = leadOf(change1, change2);
+        if (lead > 0)
             carryOver(tree1_, change1, tree2_);
-        else if (change1.timestamp < change2.timestamp)
+        else if (lead < 0)
             carryOver(tree2_, change2, tree1_);
         else
             settleSameSecond(change1, change2);
@@ -79,9 +80,17 @@ private:
         Tree const* to;
     };
 
+    // By how much a change is newer than the other one: 0 when nobody can tell.
+    static std::time_t leadOf(SyncObject const& change, SyncObject const& other)
+    {
+        if (change.isUndated || other.isUndated)
+            return other.deletion - change.deletion;
+        return change.timestamp - other.timestamp;
+    }
+
     static bool isOutdated(SyncObject const& deletion, SyncObject const& save)
     {
-        return deletion.deletion && !save.deletion && deletion.timestamp <= save.timestamp;
+        return deletion.deletion && !save.deletion && leadOf(deletion, save) <= 0;
     }
 
     static bool isBack(Tree const& tree, SyncObject const& change)
@@ -149,6 +158,9 @@ private:
         if (state == to.states.end() || recordsFolder(state->second) != old.isFolder || isBack(from, old))
             return false;
         remove(from, old, to, oldTarget);
+        // A folder that holds news stays. Seen anew, it gets its place beside the file.
+        if (auto const kept = to.states.find(oldTarget); kept != to.states.end() && old.isFolder)
+            to.states.erase(kept);
         return true;
     }
 

@@ -19,7 +19,7 @@ namespace {
 
 class StandInContainers : public RandomContainers {
 public:
-    explicit StandInContainers(unsigned seed) : random_(seed) {}
+    explicit StandInContainers(unsigned seed) : random_(seed), readsLate_(seed / 2 % 2 == 0) {}
 
     std::string pack(std::string const& text) override { return StandInHandler::containerOf(text, random_); }
     std::string unpack(std::string const& container) override { return StandInHandler::textIn(container); }
@@ -27,6 +27,7 @@ public:
     ISyncCopyHandler* newHandler(fs::path const& inside, fs::path const& outside) override
     {
         handler_ = new StandInHandler(inside.wstring(), outside.wstring(), random_());
+        handler_->readsLate = readsLate_;
         handler_->duringCopy = duringCopy;
         handler_->afterCopy = afterCopy;
         return handler_;
@@ -39,6 +40,7 @@ public:
 
 private:
     std::mt19937 random_;
+    bool const readsLate_;
     StandInHandler* handler_ = nullptr;
 };
 

@@ -57,6 +57,7 @@ public:
         isQuiet_ = true;
         for (int cycle = 0; cycle < 5; ++cycle) {
             users_.now += 2;
+            copies_ = 0;
             this->cycle();
         }
         return complaint();
@@ -72,6 +73,7 @@ private:
         pair_ = std::make_unique<SyncPair>();
         log4cplus::Logger::getRoot().setLogLevel(logLevel_);
         containers_->duringCopy = [this](boost::filesystem::path const& source) {
+            ++copies_;
             users_.copied = source.native();
             users_.note("copying " + source.native().substr(folder_.path().native().size()));
             mayEnd();
@@ -208,6 +210,8 @@ private:
             text += "the trees differ:\n";
         if (!pair_->ok)
             text += "the pair has given up\n";
+        if (copies_ > 0)
+            text += "the engine copies for ever\n";
         if (!text.empty())
             for (auto const& [where, tree] : {std::pair("plain", &plain), {"encrypted", &encrypted}})
                 for (auto const& [name, content] : *tree)
@@ -223,6 +227,7 @@ private:
     log4cplus::LogLevel const logLevel_;
     std::unique_ptr<SyncPair> pair_;
     std::chrono::milliseconds slept_{0};
+    int copies_ = 0; // in this cycle, once everybody rests
     bool isDiskBad_ = false;
     bool isQuiet_ = false;
 };

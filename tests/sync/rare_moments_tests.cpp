@@ -197,6 +197,40 @@ TEST_F(RareMoments, AFolderTakesTheNameOfARenamedFile)
     expectAgreement({{"c", "second"}, {"d/", ""}, {"d/a", "first"}});
 }
 
+// The engine has looked at the first text and copied the second, which mustn't go by the name of the first.
+TEST_F(RareMoments, ASaveRightBeforeAFileIsReadBesideItsOldCopy)
+{
+    saveContainer("a", "first");
+    handler->readsLate = true;
+    handler->duringCopy = [&](boost::filesystem::path const&) {
+        if (!fs::exists(outside / "b.daxel")) {
+            fs::copy_file(outside / "a.daxel", outside / "b.daxel");
+            setTime(outside / "b.daxel", now - 1);
+            ++now;
+            saveContainer("a", "second");
+        }
+        return true;
+    };
+    cycle();
+    fs::rename(outside / "a.daxel", outside / "c.daxel");
+    cycle();
+    cycle();
+    expectAgreement({{"b", "first"}, {"c", "second"}});
+}
+
+TEST_F(RareMoments, ASaveUnderTheOldNameOfAFileThatReplacedAnother)
+{
+    savePlain("a", "first");
+    savePlain("b", "second");
+    cycle();
+    fs::rename(outside / "a.daxel", outside / "b.daxel");
+    setTime(outside / "b.daxel", ++now);
+    savePlain("a", "from the user");
+    cycle();
+    cycle();
+    expectAgreement({{"a", "from the user"}, {"b", "first"}});
+}
+
 TEST_F(RareMoments, ARenamedFolderTakesTheNameOfADeletedFile)
 {
     savePlain("a", "text");
@@ -228,6 +262,26 @@ TEST_F(RareMoments, ASaveInAFolderThatIsRenamedTwice)
     cycle();
     cycle();
     expectAgreement({{"a/", ""}, {"a/b", "from another device"}, {"d/", ""}, {"d/b", "text"}});
+}
+
+// Beside that save it would look old, and be gone under both of its names.
+TEST_F(RareMoments, AnOldFileIsMovedOverOneThatWasSavedElsewhere)
+{
+    savePlain("draft", "old but good");
+    ++now;
+    savePlain("letter", "new");
+    cycle();
+    savePlain("letter", "newer");
+    ++now;
+    fs::rename(outside / "draft.daxel", outside / "letter.daxel");
+    cycle();
+    cycle();
+    for (auto const& tree : {plainTree(), encryptedTree()}) {
+        std::set<std::string> texts;
+        for (auto const& [name, text] : tree)
+            texts.insert(text);
+        EXPECT_EQ(texts, (std::set<std::string>{"newer", "old but good"}));
+    }
 }
 
 // It brings its own, older time along.

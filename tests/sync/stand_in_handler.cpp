@@ -28,11 +28,14 @@ bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem:
     boost::filesystem::create_directories(target.parent_path());
     ItemVersion const sourceBefore = ItemVersion::at(source.native()), targetBefore = ItemVersion::at(target.native());
 
+    auto const isDisturbed = [&] { return duringCopy && !duringCopy(source); };
+    if (readsLate && isDisturbed())
+        return false;
     boost::filesystem::ifstream in(source, std::ios::binary);
     if (!in)
         return false;
     std::string const content{std::istreambuf_iterator<char>(in), {}};
-    if (duringCopy && !duringCopy(source))
+    if (!readsLate && isDisturbed())
         return false;
 
     boost::filesystem::path const finished = target.parent_path() / ".daxel.stand-in.akf";

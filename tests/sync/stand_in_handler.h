@@ -20,6 +20,8 @@ public:
 
     // Called when the source has been read and nothing is written yet. Throw or answer false, and the copy fails.
     std::function<bool(boost::filesystem::path const& source)> duringCopy;
+    // Then it's called before the reading.
+    bool readsLate = false;
     std::function<void()> afterCopy;
     std::function<bool(std::wstring const& from, std::wstring const& to)> allowRename;
 

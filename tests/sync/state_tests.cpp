@@ -158,6 +158,30 @@ TEST_F(State, IsForgottenWhereOnlyOneListKnows)
     EXPECT_EQ(std::pair(plainTree().size() - 1, encryptedTree().size() - 1), conflict);
 }
 
+// Beside the new first list, an old second one would take the container's old copy for the plain file.
+TEST_F(State, IsWholeAgainWhenTheEndCameBetweenTheLists)
+{
+    savePlain("a", "first");
+    cycle();
+    std::string const oldList = readFile(pair->stateFile1);
+    fs::copy_file(outside / "a.daxel", outside / "b.daxel");
+    setTime(outside / "b.daxel", now - 1);
+    ++now;
+    savePlain("a", "second");
+    ++now;
+    pair->scanSrcChanges();
+    pair->syncChanges();
+    pair->syncEnd();
+    fs::rename(pair->stateFile1, pair->stateFile1 + L".new");
+    writeFile(pair->stateFile1, oldList);
+    fs::rename(outside / "a.daxel", outside / "c.daxel");
+    start();
+    cycle();
+    cycle();
+    EXPECT_EQ(plainTree(), (std::map<std::string, std::string>{{"b", "first"}, {"c", "second"}}));
+    EXPECT_EQ(encryptedTree(), plainTree());
+}
+
 TEST_F(State, IsKeptNowhereWithoutAStatePath)
 {
     fs::path const current = fs::current_path();

@@ -134,7 +134,8 @@ TEST_F(AlternateStreams, SurviveTheThreadsOfEditing)
             edited->setArchiveFlags(edited->getArchiveFlags() | flags);
             auto const find = [&](wchar_t const* name) { return edited->findItem(name, ZuItemFlag::file); };
             ZuPtr<ZuDataLink> const data = zuCreateDataLinkFile(wide(folder / "new content").c_str());
-            edited->modifyItem(context, find(L"replaced"), nullptr, nullptr, data, itemOptions());
+            edited->modifyItem(context, find(L"replaced"), nullptr, nullptr, data,
+                               itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256));
             edited->renameItem(context, find(L"renamed"), nullptr, L"new name");
             ZuPtr<ZuItemOptions> const again = itemOptions(ZU_METHOD_BZIP2, ZU_ENCRYPT_AES_256);
             again->setOptionFlags(again->getOptionFlags() | ZuItemOption::compressCopies | ZuItemOption::encryptCopies);
@@ -148,7 +149,7 @@ TEST_F(AlternateStreams, SurviveTheThreadsOfEditing)
             edited->save(context, nullptr, nullptr, nullptr, nullptr, sort);
             EXPECT_EQ(readStreams(), expected);
             // Nobody may read beside the file what was encrypted in it.
-            for (wchar_t const* const name : {L"encoded again", L"new folder"}) {
+            for (wchar_t const* const name : {L"encoded again", L"new folder", L"replaced"}) {
                 auto* const item = interfaceOf<ZipArchiveItem>(edited->findItem(name, ZuItemFlag::any));
                 EXPECT_TRUE(item->getAltStream(0)->isEncrypted()) << name;
             }

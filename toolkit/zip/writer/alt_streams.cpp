@@ -83,6 +83,8 @@ ZuArchiveItem* ZipCreateArchive::addExistingItemAltStream(ZuArchiveContext* cont
     ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
     guardItem(*data, [&] {
         data->item = stream;
+        // Somebody who has a file encrypted doesn't expect a part of it to stay readable beside it.
+        data->encryptCopy = !original->isEncrypted() && encryptsNewItems(*options);
         attachAltStream(owner, kind, *data);
         writeAltStreamCopy(context, source, *original, options, *data);
     });

@@ -269,7 +269,8 @@ void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourc
                                  ZipCreateItemData& data)
 {
     ZipArchiveItem& item = *data.item;
-    unsigned short wanted = getCopyOptions(*sourceItem, *options);
+    unsigned short wanted =
+        getCopyOptions(*sourceItem, *options) | (data.encryptCopy ? ZuItemOption::encryptCopies : 0);
     if ((wanted & ZuItemOption::signCopies) && !(wanted & ZuItemOption::keepSignatures))
         item.delExtraField(ZipExtraField::signature);
     // Nothing to decode; what is there is padding.

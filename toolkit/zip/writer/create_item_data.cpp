@@ -33,6 +33,7 @@ void ZipCreateItemData::clear()
     zeroSignatures = false;
     noStoreFallback = false;
     sizeKnown = true;
+    encryptCopy = false;
     counted = false;
     handedOver = false;
     reported = false;

@@ -59,6 +59,8 @@ public:
     // What is written can't be taken back, or shall stay compressed even if that makes it larger.
     bool noStoreFallback = false;
     bool sizeKnown = true;
+    // Whatever the options say of copies.
+    bool encryptCopy = false;
     // Whether the writer's count includes the item, and whether the listeners heard of its beginning.
     bool counted = false;
     bool reported = false;

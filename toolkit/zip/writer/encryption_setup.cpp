@@ -48,6 +48,11 @@ ZipCreateArchive::Secret ZipCreateArchive::askForSecret(ArchiveContext* context,
     return answer == ZuPasswordListener::given ? std::move(secret) : Secret();
 }
 
+bool ZipCreateArchive::encryptsNewItems(ZuItemOptions& options) const
+{
+    return centralMethod_ || options.getEncryptMethod(nullptr, nullptr) != ZU_ENCRYPT_NONE;
+}
+
 void ZipCreateArchive::setEncryptMethod(ZuItemOptions* options, ZipCreateItemData& data)
 {
     constexpr unsigned int traditionalHeader = 12, traditionalRequest = 0x10001;

@@ -171,6 +171,7 @@ private:
                   ZipCreateItemData& data);
 
     // encryption_setup.cpp
+    bool encryptsNewItems(ZuItemOptions& options) const;
     struct Secret;
     // False when neither password nor certificate was given. Without an item it is the directory's encryption.
     bool setupStrongEncryption(ArchiveContext* context, ZU_ENCRYPT_METHOD algorithm, unsigned int keyBits,
