@@ -4,6 +4,7 @@
 #include "helpers/stream_helpers.h"
 
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 namespace {
 
@@ -58,6 +59,24 @@ TEST(Hash, GivesThePublishedValues)
         hash->reset();
         hash->calculate("123456789", 9);
         EXPECT_EQ(valueOf(hash), c.ofDigits);
+    }
+}
+
+// Long data go another way than short ones, and their ends a third.
+TEST(Hash, GivesTheCrc32OfZlibForDataOfAnyLength)
+{
+    std::string data(1000, 0);
+    for (std::size_t i = 0; i < data.size(); ++i)
+        data[i] = static_cast<char>(i * i >> 3);
+    for (unsigned int start : {0, 1, 7}) {
+        for (unsigned int length = 1; start + length <= data.size(); ++length) {
+            ZuPtr<ZuHash> const hash = makeHash(ZU_HASH_CRC32);
+            hash->calculate(data.data(), start);
+            hash->calculate(data.data() + start, length);
+            std::uint32_t const sum = crc32_z(0, reinterpret_cast<Bytef const*>(data.data()), start + length);
+            ASSERT_EQ(valueOf(hash), hexOf({reinterpret_cast<unsigned char const*>(&sum), sizeof sum}))
+                << start << ' ' << length;
+        }
     }
 }
 

@@ -6,6 +6,7 @@
 #include "crypto/stores/memory_store.h"
 
 #include <Brimcore/archive/archive_factories.h>
+#include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/foundation/text_conversion.h>
 
 #include "helpers/command.h"

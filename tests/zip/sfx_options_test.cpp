@@ -2,8 +2,7 @@
 
 #include "helpers/stream_helpers.h"
 #include "helpers/test_stream.h"
-
-#include <gtest/gtest.h>
+#include "zip/zip_fixture.h"
 
 namespace {
 
@@ -14,14 +13,18 @@ std::wstring textOf(wchar_t const* text)
 
 class Engine : public ZuCounted<ZuZipSfxEngine> {
 public:
-    explicit Engine(unsigned int capabilities) : capabilities_(capabilities) {}
+    explicit Engine(unsigned int capabilities, std::string program = {})
+        : capabilities_(capabilities), program_(std::move(program))
+    {
+    }
     void* getInterface(unsigned int id) override { return partOf<ZuZipSfxEngine>(this, id); }
-    unsigned long long getSize() override { return 0; }
-    void save(ZuStream*) override {}
+    unsigned long long getSize() override { return program_.size(); }
+    void save(ZuStream* out) override { out->write(program_.data(), program_.size()); }
     unsigned int getCapabilities() override { return capabilities_; }
 
 private:
     unsigned int capabilities_;
+    std::string program_;
 };
 
 TEST(SfxOptions, ComeBackFromBehindAnyProgram)
@@ -79,6 +82,51 @@ TEST(SfxOptions, KeepWhatTheProgramCanDo)
     EXPECT_EQ(textOf(options->getTitle()), L"Title");
     EXPECT_EQ(textOf(options->getRunAfter()), L"");
     EXPECT_EQ(options->getFlags(), 0xCA80);
+}
+
+// They stand between the two, and no tool may be misled by them.
+TEST_F(ZipTest, ArchivesBehindAProgramCarryItsSettings)
+{
+    std::string const script = "#!/bin/sh\nexit\n";
+    for (std::string const& program : {script, readFile("/bin/true")}) {
+        for (unsigned int const flags : {0u, +ZuArchiveFlag::threaded}) {
+            SCOPED_TRACE(testing::Message() << program.size() << " bytes of program, flags: " << flags);
+            ZuPtr<ZuZipSfxOptions> const settings = zuCreateZipSfxOptions();
+            settings->setTitle(L"Фото \u00E9 \U0001F600 写真");
+            settings->setDestination(L"~/Pictures");
+            settings->setUIType(L"a window");
+            ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+            options->setSfxEngine(
+                makeObject<Engine>(ZuSfxCapability::title | ZuSfxCapability::destination | ZuSfxCapability::utf8,
+                                   program),
+                settings);
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<ZuCreateArchiveFile> const writer =
+                zuCreateArchiveFileEx(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr, options, flags);
+            add(context, writer, L"file", "content", itemOptions());
+            writer->saveFile(context, 0);
+
+            EXPECT_TRUE(readFile(archive).starts_with(program));
+            for (char const* const tool : {"unzip -t ", "7z t "}) {
+                CommandResult const test = runCommand(tool + archive.native());
+                EXPECT_EQ(test.status, 0) << test.output;
+            }
+            EXPECT_EQ(difference(readAll(context), {{"file", "content"}}), "");
+            // Of the program and its settings, as a rewritten archive takes them over.
+            ZuPtr<ZuDelayArchive> const edited =
+                zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+            edited->renameItem(context, edited->findItem(L"file", ZuItemFlag::file), nullptr, L"renamed");
+            ZuPtr<ZuArchiveOptions> const keeping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+            keeping->setFlags(keeping->getFlags() | ZuArchiveOption::keepSelfExtractor);
+            edited->save(context, nullptr, nullptr, keeping, nullptr, ZU_SORT_NONE);
+            ZuPtr<ZuZipSfxOptions> const read = zuCreateZipSfxOptions();
+            ASSERT_TRUE(read->load(edited->getSfxStream()));
+            EXPECT_EQ(textOf(read->getTitle()), L"Фото \u00E9 \U0001F600 写真");
+            EXPECT_EQ(textOf(read->getDestination()), L"~/Pictures");
+            // The program has no window.
+            EXPECT_EQ(textOf(read->getUIType()), L"");
+        }
+    }
 }
 
 TEST(SfxOptions, ShowGroupsAndExtensions)

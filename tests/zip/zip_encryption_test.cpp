@@ -7,6 +7,7 @@
 
 #include <Brimcore/crypto/certificate_functions.h>
 #include <Brimcore/crypto/crypto_method.h>
+#include <Brimcore/zip/zip_extract_archive.h>
 
 #include <cstring>
 
@@ -116,6 +117,48 @@ TEST_F(ZipTest, EitherTheKeyOrThePasswordOpensAnItem)
     ASSERT_TRUE(hidden->saveFile(another, 0));
     EXPECT_EQ(difference(readAll(newContext({})), files), "");
     EXPECT_EQ(difference(readAll(newContext()), files), "");
+}
+
+// Whoever could read the names before an archive was edited can do so afterwards, and everybody sees who that is.
+TEST_F(ZipTest, RewrittenDirectoriesKeepTheirRecipients)
+{
+    ::setenv("XDG_DATA_HOME", folder.path().c_str(), 1);
+    session->setKeyPasswordListener(makeObject<PasswordAnswers>(std::vector<std::string>{password}));
+    TestCertificate const me = makeCertificate({.subject = {{NID_commonName, "me"}}, .serial = 1});
+    TestCertificate const other = makeCertificate({.subject = {{NID_commonName, "other"}}, .serial = 2});
+    zuCreateCertificateStore(session, ZuStoreType::ownKeys, nullptr)->add(me.object(true), 6, nullptr);
+    ZuPtr<ZuArchiveContext> context = newContext();
+    answers->recipients = zuCreateCertificateStore(session, ZuStoreType::memory, nullptr);
+    for (TestCertificate const* const recipient : {&me, &other})
+        answers->recipients->add(recipient->object(), 6, nullptr);
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    interfaceOf<ZuArchiveOptionsCD>(static_cast<ZuArchiveOptions*>(options))
+        ->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, ZuEncryptFlag::certificates);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+    add(context, writer, L"a", "content", itemOptions());
+    ASSERT_TRUE(writer->saveFile(context, 0));
+
+    ZuPtr<ZuDelayArchive> edited;
+    for (std::wstring const name : {L"b", L"c", L"d"}) {
+        // After a save it goes on with what it has written.
+        if (name != L"c") {
+            context = newContext({});
+            edited = zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        }
+        ZuPtr<ZuCertificateStore> const recipients = interfaceOf<ZuZipExtractArchive>(&*edited)->getRecipientList();
+        ASSERT_TRUE(recipients);
+        std::set<std::string> names;
+        ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> const all = recipients->getIterator(0);
+        while (ZuPtr<ZuCertificate> const recipient = all->next()) {
+            ZuString recipientName;
+            recipient->getText(recipientName, 0);
+            names.insert(nativeFromWide(recipientName.view()));
+        }
+        EXPECT_EQ(names, (std::set<std::string>{"me", "other"}));
+        edited->renameItem(context, edited->getItem(0, ZuItemFlag::file), nullptr, name.c_str());
+        edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+        EXPECT_EQ(difference(readAll(newContext({})), {{nativeFromWide(name), "content"}}), "");
+    }
 }
 
 // A refusal counts for all files of a call, and is forgotten with it.

@@ -11,6 +11,7 @@
 #include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/archive/options/item_options.h>
 #include <Brimcore/archive/session.h>
+#include <Brimcore/archive/split_archive_listener.h>
 #include <Brimcore/crypto/certificate_store.h>
 #include <Brimcore/foundation/file_system.h>
 #include <Brimcore/foundation/text_conversion.h>
@@ -80,6 +81,29 @@ public:
     }
 };
 
+// Names the folder where the segments lie, once.
+class SegmentFinder : public ZuCounted<ZuSplitArchiveListener> {
+public:
+    explicit SegmentFinder(std::filesystem::path folder = {}) : folder_(std::move(folder)) {}
+
+    std::vector<unsigned int> requests;
+
+    void* getInterface(unsigned int) override { return nullptr; }
+    unsigned int onNeedSegment(unsigned int segment, unsigned int, wchar_t const*, ZuString& folder) override
+    {
+        requests.push_back(segment);
+        if (folder_.empty())
+            return 1;
+        folder = ZuString(std::wstring_view(wideFromNative(std::exchange(folder_, {}).native())));
+        return 0;
+    }
+    unsigned int onMediaProblem(unsigned int) override { return 1; }
+    unsigned int onMediaInUse(wchar_t const*, bool&) override { return 1; }
+
+private:
+    std::filesystem::path folder_;
+};
+
 class ZipTest : public testing::Test {
 protected:
     static constexpr char const* password = "correct horse";
@@ -89,6 +113,7 @@ protected:
         ZuPtr<ZuArchiveContext> const context = zuCreateArchiveContext(session);
         answers = makeObject<PasswordAnswers>(std::move(passwords));
         context->setPasswordListener(answers);
+        context->setSplitListener(finder);
         return context;
     }
 
@@ -190,6 +215,8 @@ protected:
 
     ZuPtr<ZuSession> session = zuCreateSession(nullptr);
     ZuPtr<PasswordAnswers> answers;
+    // Asked for volumes that aren't in their place.
+    ZuPtr<SegmentFinder> finder;
     ZuPtr<ExtractionLog> log;
     TemporaryFolder folder;
     std::filesystem::path archive = folder / "test.zip";

@@ -41,6 +41,64 @@ TEST_F(ZipLocalHeaders, GiveAllWholeItems)
     }
 }
 
+// Wherever the archive was cut, and whatever the data look like.
+TEST_F(ZipLocalHeaders, AreFoundBehindDataThatLookLikeThem)
+{
+    constexpr unsigned int headerSize = 31;
+
+    Files const contents = {
+        {"1", "PK\3\4" + std::string(26, '\xFF') + "no header"},
+        {"2", compressible(3'000)},
+        {"3", "PK\3\4" + std::string(22, '\n') + std::string("\200\0\0\0a name that would reach far", 30)},
+        {"4", "PKPK\3PK\1\2PK\1"},
+        {"5", "last"},
+    };
+    for (auto const& [name, content] : contents)
+        writeFile(folder / name, content);
+    for (char const* const command : {"zip -qX test.zip 1 2 3 4 5", "zip -qX - 1 2 3 4 5 | cat > test.zip"}) {
+        std::filesystem::remove(archive);
+        ASSERT_EQ(runCommand("cd '" + folder.path().native() + "' && " + command).status, 0);
+        std::string const whole = readFile(archive);
+        std::map<std::string, std::size_t> ends;
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        for (unsigned int i = 1; i < contents.size(); ++i)
+            ends[std::to_string(i)] = reader->getItem(i, ZuItemFlag::file)->getStreamOffset(0);
+        ends["5"] = whole.find("PK\1\2", ends["4"] + headerSize);
+        for (std::size_t size = headerSize; size < whole.size(); size += 13) {
+            writeFile(archive, whole.substr(0, size));
+            Files expected;
+            std::ranges::copy_if(contents, std::inserter(expected, expected.end()),
+                                 [&](auto const& file) { return ends.at(file.first) <= size; });
+            Files found = readAll(newContext(), ZU_ARCHIVE_DETECT);
+            // What looked like a header became an entry.
+            std::erase_if(found, [&](auto const& file) { return !contents.contains(file.first); });
+            EXPECT_EQ(found, expected) << command << ", " << size;
+        }
+    }
+}
+
+TEST_F(ZipLocalHeaders, GiveEncryptedItems)
+{
+    for (ZU_ENCRYPT_METHOD const encryption : {ZU_ENCRYPT_NONE, ZU_ENCRYPT_TRADITIONAL, ZU_ENCRYPT_AES_256}) {
+        for (unsigned int const flags : {0u, +ZuArchiveOption::sequential, 0x80u}) {
+            SCOPED_TRACE(testing::Message() << "encryption: " << encryption << ", options: " << flags);
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+            options->setFlags(options->getFlags() | flags);
+            ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+            for (auto const& [name, content] : files)
+                add(context, writer, wideFromNative(name), content, itemOptions(ZU_METHOD_DEFLATE, encryption));
+            writer->saveFile(context, 0);
+            std::string const whole = readFile(archive);
+            writeFile(archive, whole.substr(0, whole.rfind("PK\5\6")));
+            EXPECT_EQ(difference(readAll(newContext(), ZU_ARCHIVE_DETECT), files), "") << "end cut";
+            writeFile(archive, whole.substr(0, whole.find("PK\1\2")));
+            EXPECT_EQ(difference(readAll(newContext(), ZU_ARCHIVE_DETECT), files), "") << "directory cut";
+        }
+    }
+}
+
 TEST_F(ZipLocalHeaders, LetOnlyWholeArchivesBeReplaced)
 {
     zip(false);

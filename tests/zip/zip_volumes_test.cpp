@@ -1,10 +1,11 @@
+#include "crypto/test_certificates.h"
 #include "foundation/files/file_system.h"
 #include "helpers/test_stream.h"
 #include "zip/segments/zip_multi_stream.h"
+#include "zip/signature/report_log.h"
 #include "zip/zip_fixture.h"
 
 #include <Brimcore/archive/sfx_engine.h>
-#include <Brimcore/archive/split_archive_listener.h>
 
 namespace {
 
@@ -12,26 +13,6 @@ std::string quoted(std::filesystem::path const& path)
 {
     return "'" + path.native() + "'";
 }
-
-// Names the folder where the segments lie, once.
-class SegmentFinder : public ZuCounted<ZuSplitArchiveListener> {
-public:
-    explicit SegmentFinder(std::filesystem::path folder = {}) : folder_(std::move(folder)) {}
-
-    void* getInterface(unsigned int) override { return nullptr; }
-    unsigned int onNeedSegment(unsigned int, unsigned int, wchar_t const*, ZuString& folder) override
-    {
-        if (folder_.empty())
-            return 1;
-        folder = ZuString(std::wstring_view(wideFromNative(std::exchange(folder_, {}).native())));
-        return 0;
-    }
-    unsigned int onMediaProblem(unsigned int) override { return 1; }
-    unsigned int onMediaInUse(wchar_t const*, bool&) override { return 1; }
-
-private:
-    std::filesystem::path folder_;
-};
 
 class ZipVolumes : public ZipTest {
 protected:
@@ -120,6 +101,45 @@ TEST_F(ZipVolumes, FollowTheProgramThatUnpacksThem)
             EXPECT_EQ(test.status, 0) << test.output;
             std::filesystem::remove(archive);
         }
+    }
+}
+
+// The signature stands behind the headers, which may lie in several volumes.
+TEST_F(ZipVolumes, SignedOnesAreGenuine)
+{
+    constexpr unsigned short signEverything = 0x08;
+    constexpr char const* genuine = "21=0 22=40 20(Anna)=0 ";
+
+    TestCertificate const anna = makeCertificate({.subject = {{NID_commonName, "Anna"}}});
+    for (unsigned int const count : {1, 700}) {
+        SCOPED_TRACE(count);
+        ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setSegmentSize(100'000);
+        options->setAuthMethod(signEverything);
+        options->addSignature(anna.object(true), ZU_HASH_SHA256, nullptr, 0);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+        for (unsigned int i = 0; i < count; ++i)
+            add(context, writer, std::to_wstring(i), incompressible(i == 0 ? 350'000 : 10), itemOptions());
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        EXPECT_TRUE(std::filesystem::exists(folder / "test.z03"));
+
+        ZuPtr<ReportLog> const reports = makeObject<ReportLog>();
+        context->addProgressListener(reports);
+        context->setSplitListener(makeObject<SegmentFinder>());
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        for (unsigned int i = 0; i <= count; ++i) {
+            ASSERT_EQ(std::exchange(reports->text, ""), genuine) << i;
+            if (i < count)
+                reader->extractToStream(context, reader->getItem(i, ZuItemFlag::any), makeObject<TestStream>(),
+                                        ZuExtractFlag::verify);
+        }
+        CommandResult const files = runCommand("7z x -y -o" + quoted(folder / "out") + " " + quoted(archive) + "; ls " +
+                                               quoted(folder / "out") + " | wc -l");
+        EXPECT_TRUE(files.output.ends_with("\n" + std::to_string(count) + "\n")) << files.output;
+        for (auto const& file : std::filesystem::directory_iterator(folder.path()))
+            std::filesystem::remove_all(file);
     }
 }
 

@@ -8,6 +8,8 @@
 #include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/archive/options/item_options.h>
 
+#include <unordered_map>
+
 class ExtractArchive : public ZuCounted<ZuExtractArchive> {
 public:
     // What the reader doesn't know is asked of its stream.
@@ -55,6 +57,8 @@ protected:
     static ZuPtr<ZuStream> prepareExtractTarget(ZuStream* target, unsigned int flags);
     // Marks the targets of so many links.
     void establishLink(unsigned int linkCount);
+    // For readers that meet the entries once more, and find no names in them that tell them apart.
+    std::unordered_map<unsigned long long, ZuArchiveItem*> itemsByOffset();
     // The stream to read from: the context's own while several threads read.
     ZuPtr<ZuStream> streamFor(ZuArchiveContext* context);
 

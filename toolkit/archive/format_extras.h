@@ -4,6 +4,7 @@
 #pragma once
 
 #include <Brimcore/archive/items/archive_item.h>
+#include <Brimcore/crypto/certificate_store.h>
 #include <Brimcore/foundation/stream.h>
 
 #include <span>
@@ -60,6 +61,35 @@ public:
 
 protected:
     ~TakesCentralExtraData() = default;
+};
+
+// Of a reader whose directory may be encrypted for certificates.
+class DirectoryRecipients {
+public:
+    // Null when the directory opens without a certificate.
+    virtual ZuPtr<ZuCertificateStore> getRecipientList() = 0;
+
+protected:
+    ~DirectoryRecipients() = default;
+};
+
+// Of a writer, for certificates that go into the archive; id is that of the extra field that holds them.
+class TakesCertificates {
+public:
+    virtual void setCertificateStore(unsigned short id, ZuCertificateStore* store) = 0;
+
+protected:
+    ~TakesCertificates() = default;
+};
+
+// Of a reader whose archive may be signed as a whole.
+class SignatureReport {
+public:
+    // Tells the listeners whether it is genuine; nothing when nobody signed it.
+    virtual void reportZuDSStatus(ZuArchiveContext* context) = 0;
+
+protected:
+    ~SignatureReport() = default;
 };
 
 // Of the output stream of an archive in several files.

@@ -1,5 +1,7 @@
 #include "formats/entry_chain_reader.h"
 
+#include "foundation/files/multi_stream.h"
+
 #include <limits>
 
 bool EntryChainReader::loadDirectory(ZuArchiveContext* context)
@@ -11,6 +13,8 @@ bool EntryChainReader::loadDirectory(ZuArchiveContext* context)
         if (own)
             own->notifyProgressEnd(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, status);
     };
+    // Headers lie in one volume. Only the format knows whether there is another.
+    MultiStream::StayInSegment const stay(interfaceOf<MultiStream>(static_cast<ZuStream*>(archiveStream_)));
     try {
         if (own)
             throwIfCancelled(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 0));

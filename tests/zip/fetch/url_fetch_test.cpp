@@ -1,3 +1,4 @@
+#include "python_server.h"
 #include "scripted_server.h"
 
 #include "helpers/temporary_folder.h"
@@ -15,15 +16,6 @@ namespace {
 
 using testing::HasSubstr;
 using testing::Not;
-
-std::string contentOf(FILE* stream)
-{
-    std::string content;
-    char piece[1000];
-    while (std::size_t const count = stream ? std::fread(piece, 1, sizeof piece, stream) : 0)
-        content.append(piece, count);
-    return content;
-}
 
 // For one test.
 class Setting {
@@ -97,11 +89,7 @@ TEST(HttpFetch, ReadsRepliesAndNamesFailures)
             EXPECT_EQ(fetchLastErrCode, error) << what;
             continue;
         }
-        std::string found = contentOf(stream);
-        if (std::ferror(stream))
-            found += ", then an error";
-        EXPECT_EQ(found, content) << what;
-        std::fclose(stream);
+        EXPECT_EQ(contentOf(stream), content) << what;
     }
 }
 
@@ -113,7 +101,6 @@ TEST(HttpFetch, PostsARequestAsAuthoritiesExpectIt)
     FILE* const stream = fetchGetHTTP(url.get(), &stat, "", "Content-Type: application/timestamp-query", 3, "abc");
     EXPECT_EQ(contentOf(stream), "ok");
     EXPECT_EQ(stat.size, 2u);
-    std::fclose(stream);
     EXPECT_EQ(server.getRequests().at(0),
               "POST /tsa HTTP/1.1\r\nHost: 127.0.0.1:" + server.port +
                   "\r\nUser-Agent: libZuFetch fetch/2.0\r\nConnection: close\r\n"
@@ -155,13 +142,11 @@ TEST(HttpFetch, ResumesAndKnowsWhenNothingIsLeft)
     FILE* const rest = fetchGetHTTP(url.get(), &stat, "d", nullptr, 0, nullptr);
     EXPECT_EQ(contentOf(rest), "lo");
     EXPECT_EQ(stat.size, 5u);
-    std::fclose(rest);
     url->offset = 5;
     url->length = 0;
     FILE* const nothing = fetchGetHTTP(url.get(), &stat, "d", nullptr, 0, nullptr);
     ASSERT_NE(nothing, nullptr) << fetchLastErrString;
     EXPECT_EQ(contentOf(nothing), "");
-    std::fclose(nothing);
     EXPECT_THAT(server.getRequests()[0], HasSubstr("Range: bytes=3-\r\n"));
 }
 
@@ -172,9 +157,62 @@ TEST(HttpFetch, GoesThroughAProxy)
     FetchUrl const url(fetchParseURL("http://example.org/a"));
     FILE* const stream = fetchGetHTTP(url.get(), nullptr, nullptr, nullptr, 0, nullptr);
     EXPECT_EQ(contentOf(stream), "hello");
-    std::fclose(stream);
     EXPECT_THAT(proxy.getRequests()[0], HasSubstr("GET http://example.org/a HTTP/1.1\r\nHost: example.org\r\n"));
     EXPECT_THAT(proxy.getRequests()[0], HasSubstr("Proxy-Authorization: Basic YW5uYTp3b3Jk\r\n"));
+}
+
+TEST(HttpFetch, IsUnderstoodByARealServer)
+{
+    TemporaryFolder const folder;
+    std::filesystem::create_directories(folder.path() / "folder");
+    std::filesystem::create_directories(folder.path() / "private");
+    for (char const* const name : {"file", "folder/index.html", "private/file"})
+        std::ofstream(folder.path() / name) << "of " << name;
+    PythonServer server("http_server.py", folder.path());
+    constexpr struct {
+        char const* document;
+        char const* login;
+        char const* content;
+        int error;
+    } cases[] = {
+        {"/file", "", "of file", 0},
+        // It says where a folder really is.
+        {"/folder", "", "of folder/index.html", 0},
+        {"/none", "", "", fetchErrorUnavailable},
+        {"/private/file", "", "", fetchErrorAuthentication},
+        {"/private/file", "anna:wrong", "", fetchErrorAuthentication},
+        {"/private/file", "anna:word", "of private/file", 0},
+    };
+    for (auto const& [document, login, content, error] : cases) {
+        FetchUrl const url = server.url("http", document, login);
+        fetch_url_stat stat;
+        FILE* const stream = fetchGetHTTP(url.get(), &stat, "d", nullptr, 0, nullptr);
+        ASSERT_EQ(stream != nullptr, error == 0) << document << login << fetchLastErrString;
+        if (!stream) {
+            EXPECT_EQ(fetchLastErrCode, error) << document << login;
+            continue;
+        }
+        EXPECT_EQ(contentOf(stream), content);
+        EXPECT_EQ(fetchStatHTTP(url.get(), &stat, "d"), 0);
+        EXPECT_EQ(stat.size, std::string_view(content).size());
+        EXPECT_NE(stat.mtime, 0u);
+    }
+    // It can only begin at the beginning, and the URL tells that.
+    FetchUrl const rest = server.url("http", "/file", "");
+    rest->offset = 3;
+    EXPECT_EQ(contentOf(fetchGetHTTP(rest.get(), nullptr, "d", nullptr, 0, nullptr)), "of file");
+    EXPECT_EQ(rest->offset, 0u);
+    EXPECT_EQ(contentOf(fetchGetHTTP(rest.get(), nullptr, "d", "Content-Type: text/plain", 6, "posted")), "posted");
+}
+
+TEST(HttpFetch, NamesWhatItDoesntSpeak)
+{
+    for (char const* const address : {"nonsense://127.0.0.1/", "ftp://127.0.0.1/"}) {
+        FetchUrl const url(fetchParseURL(address));
+        fetchLastErrCode = fetchErrorNone;
+        EXPECT_EQ(fetchGetHTTP(url.get(), nullptr, "d", nullptr, 6, "posted"), nullptr);
+        EXPECT_EQ(fetchLastErrCode, fetchErrorURL) << address;
+    }
 }
 
 TEST(HttpFetch, EndsInTimeWithoutAnAnswer)

@@ -1,3 +1,4 @@
+#include "report_log.h"
 #include "timestamp_authority.h"
 
 #include "archive/archive_context.h"
@@ -15,35 +16,6 @@
 #include <gtest/gtest.h>
 
 namespace {
-
-// What is reported: kind, name and result of each step that ended. It cancels the steps of one kind.
-class ReportLog : public ZuCounted<ZuProgressListener> {
-public:
-    std::string text;
-    unsigned int cancelledKind = 0;
-
-    void* getInterface(unsigned int) override { return nullptr; }
-    unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
-                               unsigned long long) override
-    {
-        return 0;
-    }
-    unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
-                          unsigned long long) override
-    {
-        return 0;
-    }
-    unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const* name,
-                             unsigned int result) override
-    {
-        std::string shown = name ? nativeFromWide(name) : "";
-        // Of a time only that it is one of this millennium.
-        if (kind == ZU_PROGRESS_TIMESTAMP_STATUS)
-            shown.resize(shown.size() == 19 ? 1 : 0);
-        text += std::to_string(kind) + (name ? "(" + shown + ")" : "") + "=" + std::to_string(result) + " ";
-        return kind == cancelledKind ? ZuStatus::cancelled : 0;
-    }
-};
 
 class ZipSignatureTest : public testing::Test {
 protected:
@@ -288,7 +260,7 @@ TEST_F(ZipSignatureTest, TimestampsProveTheSignatureForAsLongAsTheyAreRenewed)
 {
     TimestampAuthority first(authorityPlan("first", 10), &root), second(authorityPlan("second", 50), &root);
     auto* const addressed = interfaceOf<ZuArchiveOptions2>(static_cast<ZuArchiveOptions*>(options));
-    options->setAuthMethod(ZipAuthMethod::timestamp);
+    options->setAuthMethod(ZipAuthMethod::signEverything);
     std::wstring url = first.getUrl();
     url.insert(url.find(L"127"), L"anna:secret@");
     addressed->setTimestampURL(url.c_str());
@@ -318,7 +290,7 @@ TEST_F(ZipSignatureTest, TimestampsProveTheSignatureForAsLongAsTheyAreRenewed)
 
 TEST_F(ZipSignatureTest, StandsWithoutATimestamp)
 {
-    options->setAuthMethod(ZipAuthMethod::timestamp);
+    options->setAuthMethod(ZipAuthMethod::signEverything);
     interfaceOf<ZuArchiveOptions2>(static_cast<ZuArchiveOptions*>(options))->setTimestampURL(L"http://127.0.0.1:1/");
     Signed archive;
     sign(archive);

@@ -178,14 +178,15 @@ private:
     ZU_ARCHIVE_TYPE typeToWrite(ZU_ARCHIVE_TYPE type, ArchiveOptions& options);
     void saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options, ZU_ITEM_SORT sort);
     void passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptions& options);
+    void passRecipients(ZuCreateArchive* writer);
     void saveInPlace(ArchiveContext* context, wchar_t const* path, ZuStat const* stat, ArchiveOptions& options,
                      ZU_ITEM_SORT sort);
     ZuPtr<ZuExtractArchive> writeOver(ArchiveContext* context, wchar_t const* path, wchar_t const* temporary,
                                       ZU_FILE_WIPE wipeMode, ZU_ARCHIVE_TYPE type, ZuStat const& stat,
                                       ArchiveOptions& options, ZU_ITEM_SORT sort,
                                       std::function<bool()> const& mayReplace);
-    ZuPtr<ZuExtractArchive> reopened(ArchiveContext* context, ZuExtractArchive* archive, wchar_t const* path,
-                                     ZU_ARCHIVE_TYPE type, ArchiveOptions& options);
+    ZuPtr<ZuExtractArchive> reopened(ZuExtractArchive* archive, wchar_t const* path, ZU_ARCHIVE_TYPE type,
+                                     ArchiveOptions& options);
     void saveElsewhere(ArchiveContext* context, wchar_t const* name, wchar_t const* fullPath, ZuStat const* stat,
                        ArchiveOptions& options, ZU_ITEM_SORT sort);
     ZuPtr<ZuExtractArchive> writeFile(ArchiveContext* context, wchar_t const* name, ZU_ARCHIVE_TYPE type,
@@ -210,6 +211,9 @@ private:
                    std::function<unsigned int()> const& write);
     ZuArchiveItem* saveFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry,
                               ZuArchiveFolder* targetFolder);
+    void saveFolderByPath(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry);
+    ZuArchiveItem* addChangedFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry, ZuStat& stat,
+                                    ZuArchiveFolder* targetFolder);
     unsigned int saveFile(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item, ZuArchiveFolder* folder,
                           ZuStat* stat);
     // The item's data, or those of anything below it.
@@ -227,6 +231,9 @@ private:
     void saveFolders(ArchiveContext* context, CreateArchive* writer);
     void saveTreeMT(ArchiveContext* context, CreateArchive* writer, unsigned int threads);
     void saveTreeThread(ArchiveContext* context, CreateArchive* writer);
+    // A failure that doesn't end the save costs only the item.
+    template <class Save>
+    void orLeaveOut(ZuArchiveItem* item, Save const& save);
     void saveOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item);
 
     // delay_archive_remove_sources.cpp

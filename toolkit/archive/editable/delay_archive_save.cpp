@@ -116,13 +116,22 @@ ZuPtr<ArchiveOptions> DelayArchive::validateOptions(ZuArchiveOptions* options)
     return used;
 }
 
-// The writer finds the method, and with it the key, in the context.
+// The writer of a ZIP archive finds the method, and with it the key, in the context. For a message only the cipher
+// stays: whoever saves it is asked for whom.
 void DelayArchive::carryDirectoryMethod(ArchiveContext& context, ArchiveOptions& options, ZU_ARCHIVE_TYPE type)
 {
     context.setObject(ContextObject::centralMethod, nullptr);
-    bool const keeps = type == ZU_ARCHIVE_ZIP && !(options.getFlags() & ZuArchiveOption::newDirectoryKey);
-    if (ZuCryptoMethod* const method = keeps && directory_ ? directory_->getCentralMethod() : nullptr)
-        context.setObject(ContextObject::centralMethod, method);
+    if (!directory_ || (options.getFlags() & ZuArchiveOption::newDirectoryKey))
+        return;
+    if (type == ZU_ARCHIVE_ZIP) {
+        if (ZuCryptoMethod* const method = directory_->getCentralMethod())
+            context.setObject(ContextObject::centralMethod, method);
+    } else if (type == ZU_ARCHIVE_OPENPGP && archiveType_ == type &&
+               options.getEncryptMethod(nullptr, nullptr) == ZU_ENCRYPT_NONE) {
+        unsigned int keyBits = 0, flags = 0;
+        if (ZU_ENCRYPT_METHOD const method = getDirectoryEncryption(&keyBits, &flags); method != ZU_ENCRYPT_NONE)
+            options.setEncryptMethod(method, keyBits, flags);
+    }
 }
 
 void DelayArchive::saveBegin(ArchiveContext* context, wchar_t const* name, ZuArchiveOptions& options)
@@ -242,6 +251,22 @@ void DelayArchive::passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptio
     if (std::span<unsigned char const> fields;
         target && directory_ && !(fields = directory_->getCentralExtraFields()).empty())
         target->setCentralExtraData(fields.data(), fields.size());
+    if (!(options.getFlags() & ZuArchiveOption::newDirectoryKey))
+        passRecipients(writer);
+}
+
+// The key that the old directory had goes on; so does the list of those who can open it.
+void DelayArchive::passRecipients(ZuCreateArchive* writer)
+{
+    constexpr unsigned short recipientsField = 0x0019;
+
+    auto* const target = dynamic_cast<TakesCertificates*>(interfaceOf<CreateArchive>(writer));
+    auto* const reader =
+        dynamic_cast<DirectoryRecipients*>(interfaceOf<ExtractArchive>(static_cast<ZuExtractArchive*>(source_)));
+    ZuPtr<ZuCertificateStore> const recipients =
+        target && reader ? reader->getRecipientList() : ZuPtr<ZuCertificateStore>();
+    if (recipients)
+        target->setCertificateStore(recipientsField, recipients);
 }
 
 void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options,
@@ -342,21 +367,21 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t
     closeStream(archive);
     replaceArchiveFile(context, this, path, temporary, &stat, wipeMode, mayReplace);
     unfinished.finish();
-    return archive ? reopened(context, archive, path, type, options) : archive;
+    return archive ? reopened(archive, path, type, options) : archive;
 }
 
 // The reader that came with the new archive, on the file under its final name.
-ZuPtr<ZuExtractArchive> DelayArchive::reopened(ArchiveContext* context, ZuExtractArchive* archive, wchar_t const* path,
-                                               ZU_ARCHIVE_TYPE type, ArchiveOptions& options)
+ZuPtr<ZuExtractArchive> DelayArchive::reopened(ZuExtractArchive* archive, wchar_t const* path, ZU_ARCHIVE_TYPE type,
+                                               ArchiveOptions& options)
 {
     unsigned int const share = (options.getFlags() & ZuArchiveOption::exclusive) ? 0 : 1;
     ZuPtr<FileStream> const file =
         FileStream::create(path, ZuFileAccess::read, share, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
-    // Decrypting it takes more than a stream.
-    if (outerArchiveType(type) == ZU_ARCHIVE_OPENPGP)
-        return zuOpenArchiveStream(session_, context, file, type, &options);
     auto* const reader = interfaceOf<ExtractArchive>(archive);
-    if (ZuPtr<ZuStream> const stream = reader ? unwrapArchive(session_, file, type) : ZuPtr<ZuStream>())
+    // The reader of messages takes them apart by itself.
+    bool const isMessage = outerArchiveType(type) == ZU_ARCHIVE_OPENPGP;
+    if (ZuPtr<ZuStream> const stream = isMessage ? ZuPtr<ZuStream>(file) : unwrapArchive(session_, file, type);
+        stream && reader)
         reader->initializeStream(stream);
     return archive;
 }
@@ -389,6 +414,10 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeFile(ArchiveContext* context, wchar_t
     Unfinished unfinished(context, writer);
     saveArchive(context, writer, options, sort);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
+    // Nothing could be put into it, and some formats can't be empty.
+    auto* const base = interfaceOf<CreateArchive>(+writer);
+    if (!archive && base && !base->hasOutput())
+        throw ZuException(ZuStatus::emptyArchive);
     unfinished.finish();
     return archive;
 }

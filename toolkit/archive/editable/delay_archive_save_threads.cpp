@@ -49,17 +49,24 @@ void DelayArchive::saveTreeMT(ArchiveContext* context, CreateArchive* writer, un
         std::rethrow_exception(workerFailure_);
 }
 
+template <class Save>
+void DelayArchive::orLeaveOut(ZuArchiveItem* item, Save const& save)
+{
+    try {
+        save();
+    } catch (ZuException const& failure) {
+        if (endsTheSave(item, failure.getStatus()))
+            throw;
+        keepSources(item);
+    }
+}
+
 void DelayArchive::saveFolders(ArchiveContext* context, CreateArchive* writer)
 {
     ZuPtr<ZuIterator> const folders =
         rootFolder_.itemIterator(ZuItemFlag::folder, true, ZU_SORT_NONE, ZuItemFlag::deleted);
-    while (ZuArchiveItem* const folder = folders->next()) {
-        ZuStat stat;
-        folder->getStat(stat, fullName, nullptr);
-        if (folder->getFlags() & ZuItemFlag::virtualFolder)
-            stat.setUsageMask(ZuStatField::name);
-        writer->addFolder(context, stat, nullptr, nullptr);
-    }
+    while (ZuArchiveItem* const folder = folders->next())
+        orLeaveOut(folder, [&] { saveFolderByPath(context, writer, folder); });
 }
 
 void DelayArchive::saveTreeThread(ArchiveContext* context, CreateArchive* writer)
@@ -84,11 +91,5 @@ void DelayArchive::saveOrLeaveOut(ArchiveContext* context, CreateArchive* writer
 {
     ZuStat stat;
     item->getStat(stat, fullName, nullptr);
-    try {
-        saveFile(context, writer, item, nullptr, &stat);
-    } catch (ZuException const& failure) {
-        if (endsTheSave(item, failure.getStatus()))
-            throw;
-        keepSources(item);
-    }
+    orLeaveOut(item, [&] { saveFile(context, writer, item, nullptr, &stat); });
 }

@@ -21,6 +21,21 @@ ZuStat nameOnly(wchar_t const* name)
     return ZuStat(name, ZuStatField::name);
 }
 
+// Those of the entry that was there before the change.
+void copyAlternateStreams(ArchiveContext* context, DelayArchiveItem& item, CreateArchive* writer,
+                          ZuArchiveItem& written)
+{
+    bool const isFolder = item.getFlags() & ZuItemFlag::folder;
+    ZuDataLink* const original = isFolder ? item.getDataLink() : item.getOriginalDataLink();
+    if (!original || !(item.getFlags() & ZuItemFlag::alternateStreams) ||
+        (written.getFlags() & ZuItemFlag::alternateStreams))
+        return;
+    auto* const archive = interfaceOf<ZuExtractArchive>(original);
+    auto* const source = interfaceOf<ZuArchiveItem>(original);
+    if (archive && source)
+        zuAltStreamAddExisting(context, writer, &written, archive, source, &item.getOptions());
+}
+
 } // namespace
 
 bool DelayArchive::isInOldArchive(ZuArchiveItem* item)
@@ -156,7 +171,17 @@ ZuArchiveItem* DelayArchive::saveFolder(ArchiveContext* context, CreateArchive* 
         return writer->copyItem(context, source_, real, targetFolder, nullptr, nullptr);
     ZuStat stat;
     entry->getStat(stat, 0, nullptr);
-    return writer->addFolder(context, stat, targetFolder, nullptr);
+    return addChangedFolder(context, writer, entry, stat, targetFolder);
+}
+
+ZuArchiveItem* DelayArchive::addChangedFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry,
+                                              ZuStat& stat, ZuArchiveFolder* targetFolder)
+{
+    ZuArchiveItem* const written = writer->addFolder(context, stat, targetFolder, nullptr);
+    auto* const changed = interfaceOf<DelayArchiveItem>(entry);
+    if (changed && written)
+        copyAlternateStreams(context, *changed, writer, *written);
+    return written;
 }
 
 unsigned int DelayArchive::saveFile(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item,
@@ -200,39 +225,30 @@ void DelayArchive::saveTreeSort(ArchiveContext* context, CreateArchive* writer, 
     while (ZuArchiveItem* const item = items->next()) {
         if (postponeLink(item))
             continue;
-        unsigned int const flags = item->getFlags();
         saveEntry(context, item, item->getSize(), [&]() -> unsigned int {
+            if (item->getFlags() & ZuItemFlag::folder) {
+                saveFolderByPath(context, writer, item);
+                return 0;
+            }
             ZuStat stat;
             item->getStat(stat, fullName, nullptr);
-            if (!(flags & ZuItemFlag::folder))
-                return saveFile(context, writer, item, nullptr, &stat);
-            if (flags & ZuItemFlag::virtualFolder)
-                stat.setUsageMask(ZuStatField::name);
-            if ((flags & ZuItemFlag::unchanged) && !(flags & ZuItemFlag::virtualFolder))
-                writer->copyItem(context, source_, item, nullptr, &stat, nullptr);
-            else
-                writer->addFolder(context, stat, nullptr, nullptr);
-            return 0;
+            return saveFile(context, writer, item, nullptr, &stat);
         });
     }
 }
 
-namespace {
-
-void copyAlternateStreams(ArchiveContext* context, DelayArchiveItem& item, CreateArchive* writer,
-                          ZuArchiveItem& written)
+void DelayArchive::saveFolderByPath(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry)
 {
-    ZuDataLink* const original = item.getOriginalDataLink();
-    if (!original || !(item.getFlags() & ZuItemFlag::alternateStreams) ||
-        (written.getFlags() & ZuItemFlag::alternateStreams))
-        return;
-    auto* const archive = interfaceOf<ZuExtractArchive>(original);
-    auto* const source = interfaceOf<ZuArchiveItem>(original);
-    if (archive && source)
-        zuAltStreamAddExisting(context, writer, &written, archive, source, &item.getOptions());
+    unsigned int const flags = entry->getFlags();
+    ZuStat stat;
+    entry->getStat(stat, fullName, nullptr);
+    if (flags & ZuItemFlag::virtualFolder)
+        stat.setUsageMask(ZuStatField::name);
+    if ((flags & ZuItemFlag::unchanged) && !(flags & ZuItemFlag::virtualFolder))
+        writer->copyItem(context, source_, entry, nullptr, &stat, nullptr);
+    else
+        addChangedFolder(context, writer, entry, stat, nullptr);
 }
-
-} // namespace
 
 unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
                                          ZuArchiveFolder* folder, ZuStat* stat, ZuArchiveItem** out)

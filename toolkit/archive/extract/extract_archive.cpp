@@ -135,6 +135,16 @@ void ExtractArchive::establishLink(unsigned int linkCount)
     }
 }
 
+std::unordered_map<unsigned long long, ZuArchiveItem*> ExtractArchive::itemsByOffset()
+{
+    std::unordered_map<unsigned long long, ZuArchiveItem*> found;
+    // Folders that only stand in paths have no place in the archive.
+    ZuPtr<ZuIterator> const items = itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, ZuItemFlag::virtualFolder);
+    while (ZuArchiveItem* const item = items->next())
+        found.emplace(item->getStreamOffset(0), item);
+    return found;
+}
+
 ZuPtr<ZuStream> ExtractArchive::streamFor(ZuArchiveContext* context)
 {
     ArchiveContext* const own = ownContext(context);

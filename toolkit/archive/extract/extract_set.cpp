@@ -1,5 +1,7 @@
 #include "archive/extract/extract_file_set.h"
 
+#include "archive/extract_archive.h"
+#include "archive/format_extras.h"
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/foundation/file_names.h>
@@ -85,6 +87,9 @@ unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const
     unsigned int status = 0;
     try {
         count = (archive_->getArchiveFlags() & inOrder) ? extractSinglePass(selection) : extractOneByOne(selection);
+        if (auto* const archive = dynamic_cast<SignatureReport*>(interfaceOf<ExtractArchive>(&*archive_));
+            archive && setBegun_)
+            archive->reportZuDSStatus(context_);
     } catch (ZuException const& failure) {
         status = failure.getStatus();
     } catch (std::exception const&) {

@@ -210,11 +210,15 @@ ZU_ARCHIVE_TYPE FileFormat::checkZip(bool details)
     constexpr unsigned int splitMark = 0x08074b50;
     constexpr unsigned int localHeader = 0x04034b50;
     readHeader();
-    if (BufferUtil::findSignature(header_.bytes(), headerLength_, splitMark, true))
+    auto const find = [&](unsigned int signature) {
+        return BufferUtil::findSignature(header_.bytes(), headerLength_, signature, true);
+    };
+    unsigned char const* const mark = find(splitMark);
+    unsigned char const* const header = find(localHeader);
+    // Behind an entry it begins a descriptor.
+    if (mark && (!header || mark < header))
         return ZU_ARCHIVE_ZIP;
-    if (BufferUtil::findSignature(header_.bytes(), headerLength_, localHeader, true))
-        return ZU_ARCHIVE_ZIP_LOCAL;
-    return ZU_ARCHIVE_DETECT;
+    return header ? ZU_ARCHIVE_ZIP_LOCAL : ZU_ARCHIVE_DETECT;
 }
 
 ZU_ARCHIVE_TYPE FileFormat::checkHeader()

@@ -1,5 +1,7 @@
 #include "archive/factory/nested_create_archive.h"
 
+#include "archive/factory/format_table.h"
+
 #include <Brimcore/archive/archive_factories.h>
 
 ZuPtr<NestedCreateArchive> NestedCreateArchive::create(ZU_ARCHIVE_TYPE type, CreateArchive* outer, CreateArchive* inner)
@@ -26,5 +28,15 @@ ZuPtr<ZuExtractArchive> NestedCreateArchive::save(ZuArchiveContext* context)
     if (outer_->getArchiveFlags() & ZuArchiveFlag::noReopen)
         return {};
     ZuPtr<ZuStream> const written = outer_->makeExtractStream(context, nullptr);
-    return written ? zuOpenArchiveStream(inner_->getSession(), context, written, type_, nullptr) : nullptr;
+    if (!written)
+        return {};
+    // One that takes the archive apart by itself may need a passphrase to list it, or the key of somebody else.
+    ArchiveFormat const* const format = findArchiveFormat(type_);
+    if (!format)
+        return zuOpenArchiveStream(inner_->getSession(), context, written, type_, nullptr);
+    ZuPtr<ExtractArchive> const reader = format->createReader(type_);
+    reader->initialize(inner_->getSession(), inner_->getArchiveOptions(), inner_->getItemOptions(), written,
+                       interfaceOf<ArchiveRootFolder>(+inner_));
+    reader->initializeStream(written);
+    return reader;
 }

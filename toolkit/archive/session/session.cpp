@@ -89,13 +89,13 @@ void Session::setRealFlags(unsigned int value, unsigned int mask)
 void Session::setKeyPasswordListener(ZuPasswordListener* listener)
 {
     ZuPtr<ZuPasswordListener> held = listener;
-    std::lock_guard const lock(mutex_);
+    std::lock_guard const lock(listenerMutex_);
     std::swap(held, keyPasswordListener_);
 }
 
 ZuPtr<ZuPasswordListener> Session::getKeyPasswordListener()
 {
-    std::lock_guard const lock(mutex_);
+    std::lock_guard const lock(listenerMutex_);
     return keyPasswordListener_;
 }
 

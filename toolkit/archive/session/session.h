@@ -64,6 +64,8 @@ private:
     unsigned int flags_ = 1;
     ZuString const locale_;
     std::array<ZuString, 3> paths_;
+    // Keys ask for it while they are locked, and the session reads keys while it is.
+    std::mutex listenerMutex_;
     ZuPtr<ZuPasswordListener> keyPasswordListener_;
     // By the request that opened them.
     std::map<unsigned int, ZuPtr<ZuCertificateStore>> stores_;

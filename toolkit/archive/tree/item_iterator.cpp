@@ -32,6 +32,7 @@ void ArchiveIterator::reset()
 {
     pending_ = nullptr;
     inner_ = nullptr;
+    contents_ = nullptr;
     index_ = 0;
 }
 
@@ -52,13 +53,21 @@ bool ArchiveIterator::wants(unsigned int itemFlags) const
     return (required_ == 0 || (itemFlags & required_)) && !(itemFlags & exclude_);
 }
 
+ZuPtr<ZuIterator> ArchiveIterator::iterate(ZuItemCollection* below) const
+{
+    return below ? below->itemIterator(required_ | kinds_, true, ZU_SORT_NONE, exclude_) : ZuPtr<ZuIterator>();
+}
+
 ZuArchiveItem* ArchiveIterator::fetch()
 {
     for (;;) {
+        if (!inner_)
+            inner_ = std::exchange(contents_, nullptr);
         if (inner_) {
             if (ZuArchiveItem* const item = inner_->next())
                 return item;
             inner_ = nullptr;
+            continue;
         }
         ZuArchiveItem* const item = collection_->getItem(index_, recurse_ ? kinds_ | ZuItemFlag::folder : kinds_);
         if (!item)
@@ -66,13 +75,10 @@ ZuArchiveItem* ArchiveIterator::fetch()
         ++index_;
         unsigned int const itemFlags = item->getFlags();
         if (recurse_) {
-            ZuItemCollection* contents = nullptr;
+            // A folder may have both.
             if (kinds_ & itemFlags & ZuItemFlag::alternateStreams)
-                contents = interfaceOf<ZuItemCollection>(item);
-            else
-                contents = interfaceOf<ZuArchiveFolder>(item);
-            if (contents)
-                inner_ = contents->itemIterator(required_ | kinds_, true, ZU_SORT_NONE, exclude_);
+                inner_ = iterate(interfaceOf<ZuItemCollection>(item));
+            contents_ = iterate(interfaceOf<ZuArchiveFolder>(item));
             if (!(itemFlags & kinds_))
                 continue;
         }

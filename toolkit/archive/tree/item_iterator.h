@@ -21,9 +21,12 @@ public:
 private:
     ZuArchiveItem* fetch();
     bool wants(unsigned int itemFlags) const;
+    ZuPtr<ZuIterator> iterate(ZuItemCollection* below) const;
 
     ZuItemCollection* collection_;
     ZuPtr<ZuIterator> inner_;
+    // Comes after it.
+    ZuPtr<ZuIterator> contents_;
     ZuArchiveItem* pending_ = nullptr;
     unsigned int kinds_;
     bool recurse_;

@@ -216,8 +216,7 @@ void PPM_DATA::initialize(void* subAllocator)
 void StartModelRare(PPM_DATA& model, std::int32_t order, MR_METHOD restoration)
 {
     MEM_CTX& memory = *model.memory;
-    std::ranges::fill(model.masks, 0);
-    model.escapeCount = 1;
+    ClearMask(model);
     model.order = model.orderFall = order;
     model.restoration = restoration;
     model.runLength = model.initialRunLength = -std::min(order, 12) - 1;
@@ -245,8 +244,7 @@ void StartModelRare(PPM_DATA& model, std::int32_t order, MR_METHOD restoration)
 
 void ClearMask(PPM_DATA& model, PPMDStream*, PPMDStream*)
 {
-    model.escapeCount = 1;
-    std::ranges::fill(model.masks, 0);
+    std::ranges::fill(model.masks, 0xFF);
 }
 
 PPM_CONTEXT* CreateSuccessors(PPM_DATA& model, std::int32_t skip, State* state, PPM_CONTEXT* context)

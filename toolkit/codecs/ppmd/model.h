@@ -118,11 +118,10 @@ struct PPM_DATA {
     std::int32_t orderFall;
     std::int32_t runLength, initialRunLength;
     std::int32_t order;
-    // A symbol is excluded when it has the present escapeCount.
+    // What counts of a symbol's frequency: all bits, or none once a longer context has excluded it.
     std::uint8_t masks[256];
     std::uint8_t maskedCount;
     std::uint8_t previousSuccess;
-    std::uint8_t escapeCount;
     std::uint16_t binarySee[25][64];
     std::int32_t restoration;
 
@@ -145,8 +144,8 @@ BRIMCORE_API void UpdateModel(PPM_DATA& model, PPM_CONTEXT* context);
 // or null without memory. With skip the found state itself is the caller's; state is the first suffix's, if known.
 BRIMCORE_API PPM_CONTEXT* CreateSuccessors(PPM_DATA& model, std::int32_t skip, PPM_CONTEXT::STATE* state,
                                            PPM_CONTEXT* context);
-// Called when the escape count has come round.
-BRIMCORE_API void ClearMask(PPM_DATA& model, PPMDStream* encoded, PPMDStream* decoded);
+// Lets all symbols count again.
+BRIMCORE_API void ClearMask(PPM_DATA& model, PPMDStream* encoded = nullptr, PPMDStream* decoded = nullptr);
 
 // Makes room after an update that found none. It had come from the highest context down to reached, on its way to the
 // context that held the symbol.

@@ -57,7 +57,6 @@ void restoreModel(PPM_DATA& model, PPM_CONTEXT* reached, PPM_CONTEXT* context, s
     if (model.restoration == MR_RESTART ||
         (model.restoration == MR_CUT_OFF && GetUsedMemory(&memory) < memory.heapSize / 2)) {
         StartModelRare(model, model.order, static_cast<MR_METHOD>(model.restoration));
-        model.escapeCount = 0;
         return;
     }
     model.highest = lowestContext(model);

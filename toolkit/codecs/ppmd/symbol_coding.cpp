@@ -42,7 +42,7 @@ void escapedFromBinary(PPM_DATA& model, PPM_CONTEXT& context, std::uint16_t& est
     model.interval = {estimator, 1 << ppmdBinaryBits, 1 << ppmdBinaryBits};
     estimator -= meanOf(estimator);
     model.initialEscape = ExpEscape[estimator >> 10];
-    model.masks[context.only.symbol] = model.escapeCount;
+    model.masks[context.only.symbol] = 0;
     model.maskedCount = model.previousSuccess = 0;
     model.found = nullptr;
 }
@@ -75,7 +75,7 @@ void escaped(PPM_DATA& model, PPM_CONTEXT const& context, std::uint32_t low)
     model.interval.high = model.interval.total;
     State const* const states = model.statesOf(context);
     for (unsigned i = 0; i <= context.symbolCount; ++i)
-        model.masks[states[i].symbol] = model.escapeCount;
+        model.masks[states[i].symbol] = 0;
     model.maskedCount = context.symbolCount;
     model.found = nullptr;
 }
@@ -90,6 +90,29 @@ void escapedAgain(PPM_DATA& model, PPM_CONTEXT const& context, std::uint32_t low
 {
     estimator.sum += model.interval.total;
     escaped(model, context, low);
+}
+
+void foundMasked(PPM_DATA& model, PPM_CONTEXT& context, State* state, std::uint32_t low, SeeContext& estimator)
+{
+    model.interval.low = low;
+    model.interval.high = low + state->frequency;
+    estimator.adapt();
+    context.update2(model, state);
+}
+
+// Most of the time goes into adding up long contexts without the excluded symbols. Which ones these are can't be
+// predicted, so nothing here may branch on it.
+std::uint32_t maskedFrequency(PPM_DATA const& model, State const& state)
+{
+    return state.frequency & model.masks[state.symbol];
+}
+
+std::uint32_t sumOfMasked(PPM_DATA const& model, State const* state, State const* end)
+{
+    std::uint32_t sum = 0;
+    for (; state != end; ++state)
+        sum += maskedFrequency(model, *state);
+    return sum;
 }
 
 // Writes symbols: what the coding loop below needs of a direction.
@@ -187,16 +210,13 @@ PPM_CONTEXT* codeSymbol(PPM_DATA& model, Direction& direction)
     return context;
 }
 
-void learn(PPM_DATA& model, PPM_CONTEXT* context, PPMDStream* encoded, PPMDStream* decoded)
+void learn(PPM_DATA& model, PPM_CONTEXT* context)
 {
     std::uint32_t const successor = model.found->successor;
-    if (model.orderFall == 0 && model.memory->isUnit(successor)) {
+    if (model.orderFall == 0 && model.memory->isUnit(successor))
         model.highest = model.contextAt(successor);
-        return;
-    }
-    UpdateModel(model, context);
-    if (model.escapeCount == 0)
-        ClearMask(model, encoded, decoded);
+    else
+        UpdateModel(model, context);
 }
 
 } // namespace
@@ -215,7 +235,7 @@ void EncodeFile(MEM_CTX* memory, PPMDStream* encoded, PPMDStream* decoded, std::
         PPM_CONTEXT* const context = codeSymbol(model, encoder);
         if (!context)
             break;
-        learn(model, context, encoded, decoded);
+        learn(model, context);
         encoder.normalise();
     }
     for (int shift = 24; shift >= 0; shift -= 8)
@@ -233,7 +253,7 @@ void DecodeFile(MEM_CTX* memory, PPMDStream* decoded, PPMDStream* encoded, std::
         decoder.shiftIn();
     while (PPM_CONTEXT* const context = codeSymbol(model, decoder)) {
         decoded->put(model.found->symbol);
-        learn(model, context, encoded, decoded);
+        learn(model, context);
         decoder.normalise();
     }
 }
@@ -289,55 +309,32 @@ void PPM_CONTEXT::decodeSymbol1(PPM_DATA& model)
 void PPM_CONTEXT::encodeSymbol2(PPM_DATA& model, std::int32_t symbol)
 {
     SeeContext& estimator = makeEscFreq2(model);
-    State* const states = model.statesOf(*this);
-    State* match = nullptr;
-    std::uint32_t low = 0, sum = 0;
-    for (State* state = states; state <= states + symbolCount; ++state) {
-        if (model.masks[state->symbol] == model.escapeCount)
-            continue;
-        if (state->symbol == symbol) {
-            match = state;
-            low = sum;
-        }
-        sum += state->frequency;
-    }
+    State* state = model.statesOf(*this);
+    State* const end = state + symbolCount + 1;
+    std::uint32_t low = 0;
+    for (; state != end && state->symbol != symbol; ++state)
+        low += maskedFrequency(model, *state);
+    std::uint32_t const sum = low + sumOfMasked(model, state, end);
     model.interval.total += sum;
-    if (!match)
+    if (state == end)
         return escapedAgain(model, *this, sum, estimator);
-    model.interval.low = low;
-    model.interval.high = low + match->frequency;
-    estimator.adapt();
-    update2(model, match);
+    foundMasked(model, *this, state, low, estimator);
 }
 
 void PPM_CONTEXT::decodeSymbol2(PPM_DATA& model)
 {
     SeeContext& estimator = makeEscFreq2(model);
-    State* const states = model.statesOf(*this);
-    std::uint8_t unmasked[256];
-    unsigned count = 0;
-    std::uint32_t sum = 0;
-    for (unsigned i = 0; i <= symbolCount; ++i) {
-        bool const isUnmasked = model.masks[states[i].symbol] != model.escapeCount;
-        unmasked[count] = i;
-        count += isUnmasked;
-        sum += isUnmasked ? states[i].frequency : 0;
-    }
+    State* state = model.statesOf(*this);
+    std::uint32_t const sum = sumOfMasked(model, state, state + symbolCount + 1);
     model.interval.total += sum;
     RangeCoder::divide(model);
     std::uint32_t const position = (model.code - model.low) / model.range;
     if (position >= sum)
         return escapedAgain(model, *this, sum, estimator);
-    State* state = states + unmasked[0];
     std::uint32_t low = 0;
-    for (unsigned i = 1; position >= low + state->frequency; ++i) {
-        low += state->frequency;
-        state = states + unmasked[i];
-    }
-    model.interval.low = low;
-    model.interval.high = low + state->frequency;
-    estimator.adapt();
-    update2(model, state);
+    for (std::uint32_t high; position >= (high = low + maskedFrequency(model, *state)); ++state)
+        low = high;
+    foundMasked(model, *this, state, low, estimator);
 }
 
 SeeContext& PPM_CONTEXT::makeEscFreq2(PPM_DATA& model)
@@ -374,7 +371,7 @@ void PPM_CONTEXT::update2(PPM_DATA& model, STATE* state)
     model.found = state;
     if (state->frequency > ppmdMaxFrequency)
         rescale(model);
-    ++model.escapeCount;
+    ClearMask(model);
     model.runLength = model.initialRunLength;
 }
 

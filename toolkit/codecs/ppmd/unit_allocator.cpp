@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <sys/mman.h>
 
 namespace {
 
@@ -85,6 +86,19 @@ void glueFreeBlocks(MEM_CTX& memory)
     memory.glueCount = allocationsBetweenGluing;
 }
 
+// A model jumps about in all of its heap. With pages of the usual size, finding them takes as long as reading them.
+std::uint8_t* takeHeap(std::size_t size)
+{
+    constexpr std::size_t hugePage = 2 << 20;
+
+    void* heap = nullptr;
+    if (::posix_memalign(&heap, hugePage, size) != 0)
+        return nullptr;
+    // A system without huge pages works as well.
+    ::madvise(heap, size, MADV_HUGEPAGE);
+    return static_cast<std::uint8_t*>(heap);
+}
+
 } // namespace
 
 void BLK_NODE::insert(void* heapStart, void* block, std::int32_t units)
@@ -161,7 +175,7 @@ MEM_CTX* StartSubAllocator(std::uint32_t megabytes)
         throw ZuException(ZuStatus::outOfMemory);
     std::uint32_t const size = megabytes << 20;
     auto* const memory = static_cast<MEM_CTX*>(std::calloc(1, sizeof(MEM_CTX)));
-    auto* const heap = static_cast<std::uint8_t*>(std::malloc(size));
+    std::uint8_t* const heap = takeHeap(size);
     if (!memory || !heap) {
         std::free(heap);
         std::free(memory);

@@ -1,5 +1,6 @@
 #include "crypto/hash/checksums.h"
 
+#include "crypto/hash/crc32_folding.h"
 #include "foundation/values/crc_table.h"
 
 #include <zlib.h>
@@ -35,11 +36,9 @@ void Checksum::setHashValue(void const* value, unsigned int size)
         value_ |= std::uint32_t{bytes(value, size)[i]} << shift(i);
 }
 
-// zlib's functions start anew when they get no data at all.
 void Crc32Hash::calculate(void const* data, unsigned int size)
 {
-    if (size)
-        value_ = crc32_z(value_, static_cast<Bytef const*>(data), size);
+    value_ = foldingCrc32(value_, bytes(data, size));
 }
 
 void Adler32Hash::calculate(void const* data, unsigned int size)

@@ -1,6 +1,7 @@
 #include "formats/arj/arj_extract.h"
 #include "formats/entry_chain_reader.h"
 #include "formats/huffman_blocks.h"
+#include "foundation/files/multi_stream.h"
 
 #include <Brimcore/codecs/zip_cipher.h>
 
@@ -42,17 +43,21 @@ unsigned int ArjExtract::extract(ZuArchiveItem* item, ZuStream* in, ZuStream* ou
 {
     if (!item || !in)
         throw ZuException(ZuStatus::invalidArgument);
-    unsigned int segment = item->getStreamSegment(0);
+    // A part that was cut short must not go on with the next volume's headers.
+    MultiStream::StayInSegment const stay(interfaceOf<MultiStream>(in));
+    unsigned int const firstSegment = item->getStreamSegment(0);
+    unsigned int segment = firstSegment;
     in->seek(item->getStreamOffset(0), ZU_SEEK_BEGIN, segment);
     try {
         while (readHeader(in)) {
+            if (segment == firstSegment && (header_.flags & ArjHeader::continuation))
+                return ZuStatus::missingSegment;
             decodePart(in, out);
             if (header_.checkSum != ~runningCheckSum_)
                 return ZuStatus::wrongCheckValue;
             if (!(header_.flags & ArjHeader::continued))
                 return 0;
-            in->seek(0, ZU_SEEK_BEGIN, ++segment);
-            readHeader(in);
+            openVolume(in, ++segment);
         }
     } catch (ZuException const& failure) {
         if (failure.getStatus() != EntryChainStatus::damagedHeader)

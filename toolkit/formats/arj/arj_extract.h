@@ -13,8 +13,10 @@ struct ArjHeader {
         // Encrypted.
         garbled = 0x01,
         ansiName = 0x02,
-        // The next volume goes on with the entry.
+        // The next volume goes on with the entry; in the header of a volume, with the archive.
         continued = 0x04,
+        // The entry began in the volume before.
+        continuation = 0x08,
     };
     enum FileType : unsigned char { text = 1, folder = 3 };
     static constexpr unsigned char unixHost = 2;
@@ -43,10 +45,13 @@ public:
     bool readHeader(ZuStream* stream);
     ArjHeader const& getHeader() const { return header_; }
 
+    // Goes to the start of a volume. 203 when it can't be had, 1251 without a header there.
+    void openVolume(ZuStream* stream, unsigned int segment);
+
     // arj_decoder.cpp
 
-    // All parts of an entry, volume by volume; out may be null. Answers 1002 when one doesn't match its checksum, or
-    // can't be found.
+    // All parts of an entry, volume by volume; out may be null. Answers 1002 when one doesn't match its checksum, and
+    // 203 when the archive was opened behind the first part.
     unsigned int extract(ZuArchiveItem* item, ZuStream* in, ZuStream* out);
 
 private:

@@ -12,7 +12,16 @@ void* ArjExtractArchive::getInterface(unsigned int id)
 bool ArjExtractArchive::findFirstEntry()
 {
     archiveStream_->seek(0, ZU_SEEK_BEGIN);
-    return ArjExtract::findHeader(archiveStream_) >= 0 && headers_.readHeader(archiveStream_);
+    if (ArjExtract::findHeader(archiveStream_) < 0 || !headers_.readHeader(archiveStream_))
+        return false;
+    hasNextVolume_ = headers_.getHeader().flags & ArjHeader::continued;
+    return true;
+}
+
+void ArjExtractArchive::openNextVolume()
+{
+    headers_.openVolume(archiveStream_, archiveStream_->getSegment() + 1);
+    hasNextVolume_ = headers_.getHeader().flags & ArjHeader::continued;
 }
 
 ZuPtr<BaseArchiveItem> ArjExtractArchive::readEntry()
@@ -20,8 +29,11 @@ ZuPtr<BaseArchiveItem> ArjExtractArchive::readEntry()
     if (volumeStatus_ != 0)
         throw ZuException(volumeStatus_);
     ZuPtr<ArjArchiveItem> const item = ArjArchiveItem::create();
-    if (!item->readHeader(archiveStream_, &headers_))
-        return nullptr;
+    while (!item->readHeader(archiveStream_, &headers_)) {
+        if (!hasNextVolume_)
+            return nullptr;
+        openNextVolume();
+    }
     try {
         joinParts(*item);
     } catch (ZuException const& failure) {
@@ -35,9 +47,9 @@ ZuPtr<BaseArchiveItem> ArjExtractArchive::readEntry()
 void ArjExtractArchive::joinParts(ArjArchiveItem& item)
 {
     while (headers_.getHeader().flags & ArjHeader::continued) {
-        archiveStream_->seek(0, ZU_SEEK_BEGIN, archiveStream_->getSegment() + 1);
+        openNextVolume();
         ZuPtr<ArjArchiveItem> const continuation = ArjArchiveItem::create();
-        if (!headers_.readHeader(archiveStream_) || !continuation->readHeader(archiveStream_, &headers_))
+        if (!continuation->readHeader(archiveStream_, &headers_))
             throw ZuException(EntryChainStatus::damagedHeader);
         item.join(*continuation);
     }

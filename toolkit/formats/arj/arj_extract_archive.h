@@ -19,10 +19,12 @@ public:
 private:
     bool findFirstEntry() override;
     ZuPtr<BaseArchiveItem> readEntry() override;
+    void openNextVolume();
     // Adds the parts in the next volumes.
     void joinParts(ArjArchiveItem& item);
 
     ArjExtract headers_;
+    bool hasNextVolume_ = false;
     // Why the volume after the last listed entry couldn't be read.
     unsigned int volumeStatus_ = 0;
 };

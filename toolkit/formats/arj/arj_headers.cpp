@@ -96,3 +96,12 @@ bool ArjExtract::readHeader(ZuStream* stream)
         stream->seek(extended + checkSumSize, ZU_SEEK_CURRENT);
     return true;
 }
+
+void ArjExtract::openVolume(ZuStream* stream, unsigned int segment)
+{
+    stream->seek(0, ZU_SEEK_BEGIN, segment);
+    // Some streams of a single segment take every number for its own, and would begin anew for ever.
+    if (stream->getSegment() != segment)
+        throw ZuException(ZuStatus::missingSegment);
+    require(readHeader(stream));
+}

@@ -1,7 +1,6 @@
 #include "formats/lha/lha_extract_archive.h"
 
 #include "formats/lha/lha_extract_stream.h"
-#include "foundation/files/multi_stream.h"
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/hash_stream.h"
 #include "foundation/streams/sub_stream.h"
@@ -20,8 +19,6 @@ bool LhaExtractArchive::loadDirectory(ZuArchiveContext* context)
 ZuPtr<BaseArchiveItem> LhaExtractArchive::readEntry()
 {
     ZuPtr<LhaArchiveItem> const item = LhaArchiveItem::create();
-    // A volume ends between two entries, or in the data of one.
-    MultiStream::StayInSegment const stay(interfaceOf<MultiStream>(static_cast<ZuStream*>(archiveStream_)));
     if (!item->readHeader(archiveStream_))
         return nullptr;
     skipData(archiveStream_, item->getCompressSize());

@@ -2,7 +2,7 @@
 
 #include "archive/factory/tar_check_sum.h"
 #include "formats/tar/tar_extract_archive.h"
-#include "foundation/streams/filtered_stream.h"
+#include "foundation/streams/counting_stream.h"
 
 #include <algorithm>
 #include <array>
@@ -10,34 +10,6 @@
 namespace {
 
 constexpr unsigned int refuseEmpty = 0x04;
-
-// For outputs that can't be gone back in. A codec's position is that of its compressed bytes; and after a write that
-// failed nobody knows where the archive stands, so nothing may follow.
-class CountingStream : public FilteredStream {
-public:
-    using FilteredStream::FilteredStream;
-
-    unsigned int write(void const* buffer, unsigned int size) override
-    {
-        if (std::exchange(isBroken_, true))
-            throw ZuException(ZuStatus::writingFailed);
-        writeAll(buffer, size);
-        isBroken_ = false;
-        count_ += size;
-        return size;
-    }
-    unsigned int read(void*, unsigned int) override { throw ZuException(ZuStatus::cannotRead); }
-    unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int) override
-    {
-        if (offset != 0 || origin != ZU_SEEK_CURRENT)
-            throw ZuException(ZuStatus::cannotSeek);
-        return count_;
-    }
-
-private:
-    unsigned long long count_ = 0;
-    bool isBroken_ = false;
-};
 
 } // namespace
 
@@ -97,13 +69,14 @@ ZuPtr<ZuExtractArchive> TarCreateArchive::save(ZuArchiveContext* context)
         abort(context);
         throw;
     }
-    if (!written)
-        return {};
+    // An archive around this one may still hand the tree to a reader.
     ZuPtr<ZuIterator> const items = itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, 0);
     while (ZuArchiveItem* const item = items->next()) {
         if (auto* const entry = interfaceOf<TarArchiveItem>(item))
             entry->setFlags(ZuItemFlag::unchanged, 0xF);
     }
+    if (!written)
+        return {};
     ZuPtr<TarExtractArchive> const reader = TarExtractArchive::create();
     reader->initialize(session_, archiveOptions_, itemOptions_, written, rootFolder_);
     return reader;

@@ -3,29 +3,10 @@
 
 #include "formats/tar/tar_extract_archive.h"
 
-#include <unordered_map>
+#include "archive/extract/extraction_pass.h"
 
-namespace {
-
-enum Phase : unsigned int { offered = 0, begins = 1, ended = 2 };
-
-constexpr unsigned int endWalk = 3;
-
-} // namespace
-
-struct TarExtractArchive::Pass {
-    ZuArchiveContext* context;
-    ZuExtractCallback* callback;
-    void* userData;
+struct TarExtractArchive::Pass : ExtractionPass {
     ZuPtr<ZuStream> archive;
-    unsigned int count = 0;
-
-    unsigned int ask(ZuArchiveItem* item, Phase phase, ZuPtr<ZuStream>& target, unsigned int result)
-    {
-        unsigned int const answer = callback(context, item, phase, target, result, userData);
-        throwIfCancelled(answer);
-        return answer;
-    }
 
     // Reads on to where the next header is. False when the archive ends before.
     bool skipTo(unsigned long long end)
@@ -45,19 +26,15 @@ unsigned int TarExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtr
         return ExtractArchive::extractArchive(context, callback, userData, flags);
     if (!callback)
         throw ZuException(ZuStatus::invalidArgument);
-    Pass pass{context, callback, userData, streamFor(context)};
+    Pass pass{{context, callback, userData}, streamFor(context)};
     if (!pass.archive)
         throw ZuException(ZuStatus::missingObject);
 
     // Names don't tell the entries apart: an archive may hold the same one several times.
-    std::unordered_map<unsigned long long, ZuArchiveItem*> listed;
     bool const sequential = archiveFlags_ & ZuArchiveFlag::sequential;
-    if (!sequential) {
+    auto const listed = itemsByOffset();
+    if (!sequential)
         pass.archive->seek(0, ZU_SEEK_BEGIN);
-        ZuPtr<ZuIterator> const items = itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, 0);
-        while (ZuArchiveItem* const item = items->next())
-            listed.emplace(item->getStreamOffset(0), item);
-    }
     for (;;) {
         ZuPtr<TarArchiveItem> const header = TarArchiveItem::create();
         if (!header->readHeader(pass.archive))
@@ -79,14 +56,14 @@ bool TarExtractArchive::passItem(Pass& pass, TarArchiveItem& header, ZuArchiveIt
     unsigned long long const size = header.getSize();
     unsigned long long const end = header.getStreamOffset(0) + TarArchiveItem::paddedSize(size);
     ZuPtr<ZuStream> target;
-    unsigned int const answer = item ? pass.ask(item, offered, target, 0) : 1;
-    if (answer == endWalk)
+    unsigned int const answer = item ? pass.ask(item, Pass::offered, target, 0) : +Pass::skipItem;
+    if (answer == Pass::endWalk)
         return false;
     if (answer != 0) {
         pass.skipTo(end);
         return true;
     }
-    unsigned int result = header.isSparse() ? +ZuStatus::notImplemented : pass.ask(item, begins, target, 0);
+    unsigned int result = header.isSparse() ? +ZuStatus::notImplemented : pass.ask(item, Pass::begins, target, 0);
     if (result == 0) {
         ++pass.count;
         try {
@@ -100,7 +77,7 @@ bool TarExtractArchive::passItem(Pass& pass, TarArchiveItem& header, ZuArchiveIt
             result = failure.getStatus();
         }
     }
-    bool const goesOn = pass.ask(item, ended, target, result) != endWalk;
+    bool const goesOn = pass.ask(item, Pass::ended, target, result) != Pass::endWalk;
     target = nullptr;
     if (goesOn)
         pass.skipTo(end);

@@ -173,6 +173,7 @@ ZuPtr<ZuStream> PGPExtractArchive::getEncrypted(ZuArchiveContext* context, ZuStr
     ZuPtr<CryptoKey> const key = sessionKeyOf(context, this);
     if (!key)
         throw ZuException(PgpStatus::notDecrypted);
+    cipher_ = static_cast<ZU_ENCRYPT_METHOD>(key->getAlgorithm()->id());
     blockSize = key->getIVSize();
     std::span<unsigned char const> iv;
     Prefix encrypted;

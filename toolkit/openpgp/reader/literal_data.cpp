@@ -110,12 +110,19 @@ void PGPExtractArchive::attachToTar(ExtractArchive& reader, ZuStream* data) cons
     reader.setArchiveFlags(flags | ZuArchiveFlag::solid);
 }
 
-void PGPExtractArchive::openTar(ZuArchiveContext* context, ZuStream* data)
+ZuPtr<ExtractArchive> PGPExtractArchive::newTarReader()
 {
     ArchiveFormat const* const format = findArchiveFormat(ZU_ARCHIVE_TAR);
-    if (tarReader_ || zuDetectArchiveFileExt(item_->getName()) != ZU_ARCHIVE_TAR || !format || !format->createReader)
+    return format && format->createReader ? format->createReader(ZU_ARCHIVE_TAR) : nullptr;
+}
+
+void PGPExtractArchive::openTar(ZuArchiveContext* context, ZuStream* data)
+{
+    if (tarReader_ || zuDetectArchiveFileExt(item_->getName()) != ZU_ARCHIVE_TAR)
         return;
-    ZuPtr<ExtractArchive> const reader = format->createReader(ZU_ARCHIVE_TAR);
+    ZuPtr<ExtractArchive> const reader = newTarReader();
+    if (!reader)
+        return;
     reader->initialize(session_, archiveOptions_, nullptr, nullptr, nullptr);
     attachToTar(*reader, data);
     if (!(archiveFlags_ & ZuArchiveFlag::sequential)) {

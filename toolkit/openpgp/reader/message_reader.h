@@ -7,8 +7,11 @@
 #pragma once
 
 #include "archive/extract_archive.h"
+#include "archive/format_extras.h"
 #include "openpgp/key_rings/key_ring.h"
 #include "openpgp/reader/message_item.h"
+
+#include <atomic>
 
 namespace PgpStatus {
 
@@ -17,7 +20,7 @@ inline constexpr unsigned int notDecrypted = 9;
 
 } // namespace PgpStatus
 
-class PGPExtractArchive : public ExtractArchive {
+class PGPExtractArchive : public ExtractArchive, public DirectoryProperties {
 public:
     static ZuPtr<PGPExtractArchive> create() { return makeObject<PGPExtractArchive>(); }
     PGPExtractArchive();
@@ -37,6 +40,11 @@ public:
                                      ZuStream* target) override;
     unsigned int extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
                                 unsigned int flags) override;
+
+    // Whoever changes an encrypted message doesn't mean to publish it: with its cipher it is written again.
+    ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) override;
+    ZuCryptoMethod* getCentralMethod() const override { return nullptr; }
+    std::span<unsigned char const> getCentralExtraFields() override { return {}; }
 
     // key_certificates.cpp. The certificates of the keys that were met, judged once; they belong to the reader.
     std::vector<ZuPtr<PGPCert>>& getKeyRing();
@@ -86,6 +94,8 @@ private:
     // The data on their way through the hashes of all signatures that are expected.
     ZuPtr<ZuStream> hashData(ZuArchiveContext* context, ZuStream* body);
     void openTar(ZuArchiveContext* context, ZuStream* data);
+    // Empty when nobody registered the format.
+    static ZuPtr<ExtractArchive> newTarReader();
     void attachToTar(ExtractArchive& reader, ZuStream* data) const;
 
     // armor.cpp
@@ -137,6 +147,8 @@ private:
                                bool&, PGPCert* certificate);
 
     ZuPtr<PGPArchiveItem> item_;
+    // That of the data; several threads may find the same one.
+    std::atomic<ZU_ENCRYPT_METHOD> cipher_ = ZU_ENCRYPT_NONE;
     // Of the archive in a literal named ".tar".
     ZuPtr<ExtractArchive> tarReader_;
     std::vector<ZuPtr<PGPCert>> certificates_;

@@ -3,6 +3,8 @@
 #include "archive/archive_context.h"
 #include "openpgp/packets/packet_header.h"
 
+#include <Brimcore/crypto/crypto_method.h>
+
 PGPExtractArchive::PGPExtractArchive()
 {
     archiveFlags_ |= ZuArchiveFlag::solid;
@@ -17,10 +19,25 @@ void* PGPExtractArchive::getInterface(unsigned int id)
 void PGPExtractArchive::initialize(ZuSession* session, ZuArchiveOptions* archiveOptions, ZuItemOptions* itemOptions,
                                    ZuStream* stream, ArchiveRootFolder* rootFolder)
 {
+    // The writer's tree isn't loaded again. It is that of the message, or of the TAR archive in it.
+    if (stream && rootFolder) {
+        item_ = interfaceOf<PGPArchiveItem>(rootFolder->getItem(0, ZuItemFlag::any));
+        if (!item_ && (tarReader_ = newTarReader()))
+            tarReader_->initialize(session, archiveOptions, itemOptions, stream, rootFolder);
+        if (auto* const written = interfaceOf<ZuArchiveOptionsCD>(archiveOptions))
+            cipher_ = written->getEncryptMethod(nullptr, nullptr);
+    }
     ExtractArchive::initialize(session, archiveOptions, itemOptions, stream, rootFolder);
-    // The writer's tree isn't loaded again.
-    if (stream)
-        item_ = interfaceOf<PGPArchiveItem>(rootFolder_->getItem(0, ZuItemFlag::any));
+}
+
+ZU_ENCRYPT_METHOD PGPExtractArchive::getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags)
+{
+    // Each cipher has keys of one length.
+    if (keyBits)
+        *keyBits = 0;
+    if (flags)
+        *flags = ZuEncryptFlag::password | ZuEncryptFlag::certificates;
+    return cipher_;
 }
 
 bool PGPExtractArchive::initializeStream(ZuStream* stream)

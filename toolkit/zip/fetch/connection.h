@@ -35,6 +35,7 @@ struct fetch_error {
 
 inline constexpr int fetchAnyCode = -1;
 inline constexpr int fetchProtocolError = 999;
+inline constexpr int fetchInvalidScheme = 2;
 
 extern fetch_error const _url_errlist[];
 extern fetch_error const _netdb_errlist[];

@@ -24,6 +24,7 @@ struct ftp_stream_state {
     bool end = false;
     // Of errno; it has stopped the stream.
     int error = 0;
+    std::unique_ptr<char[]> buffer = std::make_unique_for_overwrite<char[]>(bufferSize);
 };
 
 ssize_t _ftp_readfn(void* cookie, char* buffer, size_t size)
@@ -236,7 +237,6 @@ FILE* openFtpTransfer(FetchConnection control, char const* operation, char const
         _fetch_syserr();
         return nullptr;
     }
-    state.release();
-    ::setvbuf(stream, nullptr, _IOFBF, bufferSize);
+    ::setvbuf(stream, state.release()->buffer.get(), _IOFBF, bufferSize);
     return stream;
 }

@@ -18,6 +18,8 @@ struct http_stream_state {
     bool error = false;
     std::uint32_t chunkLeft = 0;
     unsigned long chunkTotal = 0;
+    // Stdio takes the size of a buffer of its own for a hint, and reads 4 KiB at once.
+    std::unique_ptr<char[]> buffer = std::make_unique_for_overwrite<char[]>(bufferSize);
 };
 
 bool startChunk(http_stream_state& state)
@@ -122,7 +124,6 @@ FILE* openHttpBody(FetchConnection connection, HttpBody const& body)
         _fetch_syserr();
         return nullptr;
     }
-    state.release();
-    ::setvbuf(stream, nullptr, _IOFBF, bufferSize);
+    ::setvbuf(stream, state.release()->buffer.get(), _IOFBF, bufferSize);
     return stream;
 }

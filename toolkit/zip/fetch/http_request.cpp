@@ -301,8 +301,10 @@ void setOption(fetch_conn* connection, int option, int value)
 FetchConnection connectFor(Request const& request, fetch_url const& url)
 {
     bool const throughProxy = request.proxy && !isSameText(url.scheme, "https");
-    if (!throughProxy && isSameText(url.scheme, "ftp"))
+    if (!throughProxy && isSameText(url.scheme, "ftp")) {
+        _fetch_seterr(_url_errlist, fetchInvalidScheme);
         return nullptr;
+    }
     fetch_url const& server = throughProxy ? *request.proxy : url;
     FetchConnection connection(_fetch_connect(server.host, server.port, AF_INET, request.verbose));
     if (connection && isSameText(server.scheme, "https") && _fetch_ssl(connection.get(), request.verbose) != 0) {
@@ -383,8 +385,10 @@ public:
         for (int i = 0; i < attempts; ++i) {
             if (current_->port == 0)
                 current_->port = _fetch_default_port(current_->scheme);
-            if (current_->port == 0)
+            if (current_->port == 0) {
+                _fetch_seterr(_url_errlist, fetchInvalidScheme);
                 return nullptr;
+            }
             bool const isRead = std::strcmp(request_.method, "GET") == 0;
             if (!request_.proxy && std::strcmp(current_->scheme, "ftp") == 0 &&
                 (isRead || std::strcmp(request_.method, "HEAD") == 0))

@@ -1,3 +1,4 @@
+#include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/comment_text.h"
 #include "zip/records/little_endian.h"
@@ -116,21 +117,24 @@ unsigned char* ZipArchiveItem::writeZip64(unsigned char* to, unsigned short leng
     return all || streamSegment_ >= limit16 ? storeLittleEndian(to, streamSegment_) : to;
 }
 
-// Without them nobody can read the data, or knows where a link leads.
+// Without them nobody can read the data, or knows where a link leads or who signed.
 void ZipArchiveItem::collectNecessaryFields(std::vector<unsigned char>& out)
 {
-    for (unsigned short const id :
-         {ZipExtraField::strongEncryption, ZipExtraField::winZipAes, ZipExtraField::unixData}) {
-        if (id == ZipExtraField::unixData && isLink() == ZU_LINK_NONE)
-            continue;
-        std::span<unsigned char const> const data = findExtraField(id);
-        if (data.empty())
-            continue;
+    auto const append = [&](unsigned short id, std::span<unsigned char const> data) {
         std::array<unsigned char, fieldHeader> header;
         storeLittleEndian<std::uint16_t>(storeLittleEndian(header.data(), id), data.size());
         out.insert(out.end(), header.begin(), header.end());
         out.insert(out.end(), data.begin(), data.end());
+    };
+    for (unsigned short const id :
+         {ZipExtraField::strongEncryption, ZipExtraField::winZipAes, ZipExtraField::unixData}) {
+        if (id == ZipExtraField::unixData && isLink() == ZU_LINK_NONE)
+            continue;
+        if (std::span<unsigned char const> const data = findExtraField(id); !data.empty())
+            append(id, data);
     }
+    for (SignatureFields signatures(extra()); signatures.next();)
+        append(ZipExtraField::signature, signatures.getData());
 }
 
 // Some tools heed the mark of UTF-8 only in headers that have any field at all.

@@ -120,6 +120,9 @@ bool ZipArchiveItem::getFullName(ZuString& out, ZuArchiveFolder* upTo, bool rese
         return BaseArchiveItem::getFullName(out, upTo, reset);
     ZuString mainName;
     bool const toTheTop = mainItem_->getFullName(mainName, upTo, true);
+    // Those of a folder stand beside it, too.
+    if (mainItem_->flags_ & ZuItemFlag::folder)
+        mainName.truncate(mainName.length() - 1);
     ZuString streamName;
     zuAltStreamMakeName(streamName, mainName, streamKind_, name_);
     if (reset)
@@ -333,7 +336,7 @@ void ZipArchiveItem::resetFlags()
         flags_ |= ZuItemFlag::authenticated;
     if (internalAttributes_ & textAttribute)
         flags_ |= ZuItemFlag::text;
-    if (streamKind_ == ZU_ALT_NTFS_STREAM || streamKind_ == ZU_ALT_RESOURCE_FORK)
+    if (streamKind_ != 0)
         flags_ |= ZipItemFlag::alternateStream;
     if (streamKind_ == 0 && !streams_.empty())
         flags_ |= ZuItemFlag::alternateStreams;
@@ -372,13 +375,19 @@ ZuArchiveItem* ZipArchiveItem::getLinkedItem(unsigned int allowContaining)
     return allowContaining || !isParent(this, target) ? target : nullptr;
 }
 
+// An archive may have a million of them on one file.
+std::vector<ZuPtr<ZipArchiveItem>>::iterator ZipArchiveItem::findStream(wchar_t const* name)
+{
+    return std::ranges::lower_bound(
+        streams_, name, [](wchar_t const* a, wchar_t const* b) { return ZuString::compare(a, b) < 0; },
+        [](ZuPtr<ZipArchiveItem> const& stream) { return stream->getStreamName(); });
+}
+
 unsigned int ZipArchiveItem::addAltStream(ZipArchiveItem* stream, unsigned int kind)
 {
     if (!stream || (flags_ & ZipItemFlag::alternateStream))
         throw ZuException(ZuStatus::invalidArgument);
-    auto const place = std::ranges::find_if(streams_, [&](ZuPtr<ZipArchiveItem> const& other) {
-        return ZuString::compare(other->name_, stream->name_) >= 0;
-    });
+    auto const place = findStream(stream->name_);
     if (place != streams_.end() && (*place)->name_ == stream->name_)
         throw ZuException(ZuStatus::invalidArgument);
     streams_.insert(place, stream);
@@ -425,6 +434,6 @@ ZuArchiveItem* ZipArchiveItem::findItem(wchar_t const* name, unsigned int flags)
 {
     if (!(flags & ZuItemFlag::file))
         return nullptr;
-    auto const stream = std::ranges::find_if(streams_, [&](auto const& other) { return other->name_ == name; });
-    return stream == streams_.end() ? nullptr : static_cast<ZipArchiveItem*>(*stream);
+    auto const stream = findStream(name);
+    return stream == streams_.end() || (*stream)->name_ != name ? nullptr : static_cast<ZipArchiveItem*>(*stream);
 }

@@ -86,11 +86,8 @@ void ZipArchiveItem::setSignatureCheck(unsigned int index, unsigned short result
 unsigned int ZipArchiveItem::addSignature(ZuCertificate* certificate, unsigned short hashAlgorithm,
                                           unsigned char const* data, unsigned int size)
 {
-    if (!data || size == 0)
+    if (!certificate || !data || size == 0)
         throw ZuException(ZuStatus::invalidArgument);
-    CAVMethod record;
-    record.signer = identify(certificate);
-    record.hashAlgorithm = hashAlgorithm;
     unsigned int const count = getSignatureCount();
     if (isSignedBy(certificate, hashAlgorithm))
         return count;
@@ -103,15 +100,25 @@ unsigned int ZipArchiveItem::addSignature(ZuCertificate* certificate, unsigned s
     if (!zip)
         throw ZuException(ZuStatus::emptyObject);
     zip->addCertificate(certificate);
-    if (!certificate->signHash(archive->getSession(), hash, record.data, 0))
+    appendSignature(archive->getSession(), certificate, hash, false);
+    resetFlags();
+    flags_ |= ZipItemFlag::changed;
+    return count + 1;
+}
+
+void ZipArchiveItem::appendSignature(ZuSession* session, ZuCertificate* signer, ZuHash* hash, bool blank)
+{
+    CAVMethod record;
+    record.signer = identify(signer);
+    record.hashAlgorithm = hash->getAlgorithmID();
+    if (!signer->signHash(session, hash, record.data, 0))
         throw ZuException(ZuStatus::cipherFailed);
+    if (blank)
+        record.data.zeroMemory();
     ZuBuffer field;
     unsigned int const capacity = record.sizeMax(0);
     unsigned int const used = record.save(field.allocate(capacity), capacity, 0);
     appendExtraField(ZipExtraField::signature, field.bytes(), used);
-    resetFlags();
-    flags_ |= ZipItemFlag::changed;
-    return count + 1;
 }
 
 bool ZipArchiveItem::isSignedBy(ZuCertificate* certificate, unsigned short hashAlgorithm)

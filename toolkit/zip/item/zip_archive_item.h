@@ -179,6 +179,8 @@ public:
     ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> certificateIterator() override;
     unsigned int addSignature(ZuCertificate* certificate, unsigned short hashAlgorithm, unsigned char const* data,
                               unsigned int size) override;
+    // Signs the hash of the item's data; blank leaves only the room for the signature.
+    void appendSignature(ZuSession* session, ZuCertificate* signer, ZuHash* hash, bool blank);
     unsigned int getSignatureCount() override;
     ZuPtr<ZuCertificate> getSignature(unsigned int index, unsigned short* hashAlgorithm,
                                       unsigned short* status) override;
@@ -211,6 +213,8 @@ private:
     unsigned short getZip64Size(bool central, unsigned int addend, unsigned int headerFlags) const;
     unsigned char* writeZip64(unsigned char* to, unsigned short length, bool central, unsigned int headerFlags) const;
 
+    // The first whose name isn't less.
+    std::vector<ZuPtr<ZipArchiveItem>>::iterator findStream(wchar_t const* name);
     void setHeaderDate(unsigned int dosDateTime);
     void loadData(std::span<unsigned char const> name, std::span<unsigned char const> comment);
     void loadZip64(std::span<unsigned char const> field);

@@ -16,12 +16,11 @@ constexpr unsigned int bufferSize = 32768;
 // How far behind its place a directory is searched for.
 constexpr unsigned long long farthestStart = 1 << 20;
 
-// Empty when the archive tells no digest, or one that nobody knows.
-ZuPtr<ZuHash> hashOfDirectory(ZuSession* session, ZipDirectoryCoding const& coding)
+// Nobody knows every digest.
+void addHash(HashStream& stream, unsigned short algorithm)
 try {
-    return coding.hash.size() != 0 ? zuCreateHash(session, coding.hashAlgorithm) : ZuPtr<ZuHash>();
+    stream.createHash(algorithm);
 } catch (ZuException const&) {
-    return {};
 }
 
 std::optional<std::uint32_t> readSignature(ZuStream* stream)
@@ -34,6 +33,32 @@ std::optional<std::uint32_t> readSignature(ZuStream* stream)
         throw ZuException(ZuStatus::damagedDirectory);
     return loadLittleEndian<std::uint32_t>(bytes.data());
 }
+
+// What stands behind the last header is left to others.
+bool hasNextHeader(BufferedStream& stream)
+{
+    constexpr unsigned int signatureSize = 4;
+
+    auto const next = stream.lookAhead(signatureSize);
+    return next.size() >= signatureSize && loadLittleEndian<std::uint32_t>(next.data()) == zipCentralSignature;
+}
+
+// Keeps the header that is read through it behind its signature.
+class RecordedHeader : public FilteredStream {
+public:
+    using FilteredStream::FilteredStream;
+
+    unsigned int read(void* buffer, unsigned int size) override
+    {
+        unsigned int const count = openParent().read(buffer, size);
+        auto const* const from = static_cast<unsigned char const*>(buffer);
+        bytes.insert(bytes.end(), from, from + count);
+        return count;
+    }
+    unsigned int write(void const*, unsigned int) override { throw ZuException(ZuStatus::cannotWrite); }
+
+    std::vector<unsigned char> bytes = {'P', 'K', 1, 2};
+};
 
 } // namespace
 
@@ -48,7 +73,6 @@ struct ZipExtractArchive::Loading {
     // Entries that have no place in the tree.
     unsigned int unlisted = 0;
     bool hasAltStreams = false;
-    bool hasInfoZIP = false;
     // The bytes of the archive that stand before its end records, in the volumes from countedFrom on.
     unsigned long long archiveSize;
     unsigned int countedFrom;
@@ -104,8 +128,11 @@ void ZipExtractArchive::readArchiveExtraData(ZuStream* stream)
     auto const length = loadLittleEndian<std::uint32_t>(size.data());
     if (length > longest)
         throw ZuException(ZuStatus::damagedDirectory);
-    if (length != 0)
-        extraData_.read(stream, length);
+    if (length == 0)
+        return;
+    if (extraData_.read(stream, length) != length)
+        throw ZuException(ZuStatus::damagedDirectory);
+    signatureEngine_->parseCentral(&extraData_);
 }
 
 // Answers the signature there. Behind a program whose length the offsets don't count, the first header is looked for.
@@ -136,7 +163,8 @@ unsigned int ZipExtractArchive::checkCodedDirectory(ArchiveContext* context, Has
     if (decoded->tell() != coding.normalSize)
         return ZuStatus::damagedArchive;
     unsigned int status = 0;
-    if (ZuPtr<ZuHash> const hash = decoded->getHash(coding.hashAlgorithm)) {
+    ZuPtr<ZuHash> const hash = decoded->getHash(coding.hashAlgorithm);
+    if (hash && coding.hash.size() != 0) {
         ZuBuffer value;
         hash->getHashValue(value);
         status = std::ranges::equal(value.span(), coding.hash.span()) ? 0 : ZuStatus::damagedDirectory;
@@ -154,18 +182,14 @@ unsigned int ZipExtractArchive::checkCodedDirectory(ArchiveContext* context, Has
     return status;
 }
 
-void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context)
+void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context, ZuDate* date)
 {
-    ZipDirectoryCoding& coding = end_.getCoding();
-    bool const coded = coding.isCoded();
+    bool const coded = end_.getCoding().isCoded();
     ZuPtr<ZuStream> decrypting;
-    ZuPtr<ZuStream> stream = getCentralDirStream(context, &decrypting);
-    ZuPtr<HashStream> decoded;
-    if (coded) {
-        stream = decoded = HashStream::create(session_, stream, ZU_HASH_NONE);
-        if (ZuPtr<ZuHash> const hash = hashOfDirectory(session_, coding))
-            decoded->addHash(hash);
-    }
+    ZuPtr<ZuStream> const source = getCentralDirStream(context, &decrypting);
+    ZuPtr<HashStream> const stream = HashStream::create(session_, source, ZU_HASH_NONE);
+    if (coded)
+        addHash(*stream, end_.getCoding().hashAlgorithm);
     Loading loading{.context = context, .archiveSize = end_.getRecordOffset(), .countedFrom = end_.getSegment()};
     unsigned long long const expected = end_.getDirectoryOffset();
     bool const plain = !coded && !(archiveFlags_ & ZuArchiveFlag::sequential);
@@ -173,14 +197,21 @@ void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context)
         loading.shift = stream->tell() - expected;
 
     auto signature = findFirstHeader(stream, loading);
-    for (; signature == zipCentralSignature; signature = readSignature(stream))
-        loadItem(stream, loading);
+    auto const isSigned = [this] { return signatureEngine_->getState() & ZipSignatureState::directorySigned; };
+    auto const isOver = [&] { return !coded && isSigned() && !hasNextHeader(*interfaceOf<BufferedStream>(&*source)); };
+    while (signature == zipCentralSignature) {
+        loadItem(*stream, loading);
+        signature = isOver() ? std::nullopt : readSignature(stream);
+    }
 
-    unsigned int const status = coded ? checkCodedDirectory(context, decoded, decrypting) : 0;
+    unsigned int const status = coded ? checkCodedDirectory(context, stream, decrypting) : 0;
+    if (isSigned())
+        verifyDirectory(context, *stream, source, date);
     if (loading.hasAltStreams)
         loadAltStreams();
     findProgramInFront(loading);
-    if (loading.hasInfoZIP && (archiveStream_->getStat(nullptr) & ZuStreamState::canSeek))
+    if ((signatureEngine_->getState() & ZipSignatureState::hasInfoZipFields) &&
+        (archiveStream_->getStat(nullptr) & ZuStreamState::canSeek))
         resolveInfoZIPItems();
     establishLink(loading.linkCount);
     if (status != 0 || loading.count < end_.getItemCount())
@@ -219,12 +250,21 @@ void ZipExtractArchive::checkGrowth(ZuStream* stream, ZipArchiveItem& item, Load
         throw ZuException(ZuStatus::damagedDirectory);
 }
 
-void ZipExtractArchive::loadItem(ZuStream* stream, Loading& loading)
+void ZipExtractArchive::loadItem(HashStream& headers, Loading& loading)
 {
+    bool const coded = end_.getCoding().isCoded();
     ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
-    item->readCentralHeader(stream, true);
-    if (end_.getCoding().isCoded())
-        checkGrowth(stream, *item, loading);
+    if (loading.count == 0 && !coded) {
+        ZuPtr<RecordedHeader> const first = makeObject<RecordedHeader>(&headers);
+        item->readCentralHeader(first, true);
+        if (signatureEngine_->parseItem(item) & ZipSignatureState::directorySigned)
+            hashHeadersFrom(first->bytes, headers);
+    } else {
+        item->readCentralHeader(&headers, true);
+        signatureEngine_->parseItem(item);
+    }
+    if (coded)
+        checkGrowth(&headers, *item, loading);
     unsigned int const segment = item->getStreamSegment(0);
     if (loading.shift != 0 && segment == end_.getDirectorySegment())
         item->setStreamPosition(item->getStreamOffset(0) + loading.shift, segment, 0);
@@ -233,7 +273,7 @@ void ZipExtractArchive::loadItem(ZuStream* stream, Loading& loading)
         loading.lowestSegment = segment;
         loading.lowestOffset = offset;
     }
-    noteFields(*item, loading);
+    loading.hasAltStreams |= (item->getGeneralFlags() & ZipGeneralFlag::alternateStream) != 0;
 
     ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
     if (!hasBytes(loading, leastSizeWithFolders()))
@@ -257,16 +297,6 @@ bool ZipExtractArchive::reportListed(ArchiveContext* context, ZipArchiveItem& it
          stop(context->notifyProgress(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, item.getName(), done, total))))
         throw ZuException(ZuStatus::cancelled);
     return isListed;
-}
-
-void ZipExtractArchive::noteFields(ZipArchiveItem& item, Loading& loading)
-{
-    loading.hasAltStreams |= (item.getGeneralFlags() & ZipGeneralFlag::alternateStream) != 0;
-    loading.hasInfoZIP |= item.hasInfoZIPFields();
-    holdsTimestamps_ |= item.findExtraField(ZipExtraField::timestamp).data() != nullptr;
-    // In a rewritten archive it would announce a signature that isn't there.
-    if (item.findExtraField(ZipExtraField::directorySigner).data())
-        item.delExtraField(ZipExtraField::directorySigner);
 }
 
 // They stand beside their file, under names that tell what they belong to.

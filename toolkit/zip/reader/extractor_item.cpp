@@ -161,8 +161,15 @@ ZuPtr<ZuStream> ZipExtractArchive::getArchiveStream(ZuArchiveContext* context, Z
             directory->seek(item->getStreamOffset(centralHeader), ZU_SEEK_BEGIN, item->getStreamSegment(centralHeader));
         return directory;
     }
+    case signature: {
+        unsigned int segment = 0;
+        if (unsigned long long const position = signatureEngine_->getRecordPosition(&segment)) {
+            archive->seek(position, ZU_SEEK_BEGIN, segment);
+            return archive;
+        }
+        [[fallthrough]];
+    }
     case endRecords:
-    case signature:
         if (end_.getRecordOffset() == 0 && end_.getRecordSegment() == 0 && itemCount(ZuItemFlag::any, false) != 0)
             return {};
         archive->seek(end_.getRecordOffset(), ZU_SEEK_BEGIN, end_.getRecordSegment());

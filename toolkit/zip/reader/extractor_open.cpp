@@ -25,8 +25,11 @@ ZipExtractArchive::~ZipExtractArchive()
 
 void* ZipExtractArchive::getInterface(unsigned int id)
 {
-    if (void* const part = partOf<ZipExtractArchive>(this, id))
+    if (void* const part =
+            partOf<ZipExtractArchive, ZuZipExtractArchive, ZuSignatureList, ZuZipEvidenceRecordList>(this, id))
         return part;
+    if (id == zuInterfaceNumber<ZuZipEvidenceRecord>)
+        return signatureEngine_ ? signatureEngine_->getInterface(id) : nullptr;
     if (void* const part = end_.getInterface(id))
         return part;
     if (void* const part = partOf<ZuZipCentralExtraData>(&extraData_, id))
@@ -84,6 +87,13 @@ void ZipExtractArchive::closeStream()
     ExtractArchive::closeStream();
 }
 
+void ZipExtractArchive::initialize(ZuSession* session, ZuArchiveOptions* archiveOptions, ZuItemOptions* itemOptions,
+                                   ZuStream* stream, ArchiveRootFolder* rootFolder)
+{
+    ExtractArchive::initialize(session, archiveOptions, itemOptions, stream, rootFolder);
+    signatureEngine_ = makeObject<ZipDS>(session);
+}
+
 bool ZipExtractArchive::initializeStream(ZuStream* stream)
 {
     if (!stream)
@@ -99,15 +109,16 @@ bool ZipExtractArchive::initializeStream(ZuStream* stream)
 }
 
 void ZipExtractArchive::adoptDirectory(ZipCentralDirEnd const& end, ZipCentralExtraData const& extraData,
-                                       ZuCryptoMethod* method, unsigned int linkCount)
+                                       ZuCryptoMethod* method, ZipDS* signatureEngine, unsigned int linkCount)
 {
     establishLink(linkCount);
     end_ = end;
     extraData_ = extraData;
     centralMethod_ = method;
+    signatureEngine_ = signatureEngine;
 }
 
-bool ZipExtractArchive::loadDirectory(ZuArchiveContext* context)
+bool ZipExtractArchive::loadDirectoryEx(ZuArchiveContext* context, ZuDate* date)
 {
     constexpr unsigned int newestVersion = 65;
 
@@ -129,10 +140,12 @@ bool ZipExtractArchive::loadDirectory(ZuArchiveContext* context)
         if (listeners && listeners->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
                                                         end_.getItemCount()) == ZuStatus::cancelled)
             throw ZuException(ZuStatus::cancelled);
-        loadCentralDirectory(own);
+        loadCentralDirectory(own, date);
         if (volumes)
             volumes->setProgramFirst(rootFolder_->getSfxSize() != 0);
         openInnerArchive(context);
+        if (wrapperDepth_ == 0)
+            reportZuDSStatus(context);
     } catch (ZuException const& failure) {
         status = failure.getStatus();
     } catch (std::bad_alloc const&) {
@@ -153,7 +166,8 @@ void ZipExtractArchive::openInnerArchive(ZuArchiveContext* context)
 {
     constexpr unsigned int decoded = ZipExtractFlag::decrypt | ZipExtractFlag::decompress | 0x8;
 
-    if (!holdsTimestamps_ || end_.getItemCount() != 1 || wrapperDepth_ == deepestWrapper)
+    if (!(signatureEngine_->getState() & ZipSignatureState::hasField0020) || end_.getItemCount() != 1 ||
+        wrapperDepth_ == deepestWrapper)
         return;
     ZuArchiveItem* const data = ExtractArchive::findItem(L"data", ZuItemFlag::file);
     if (!data || data->getCompressMethodID() != ZU_METHOD_STORE)
@@ -163,7 +177,8 @@ void ZipExtractArchive::openInnerArchive(ZuArchiveContext* context)
     inner->wrapperDepth_ = wrapperDepth_ + 1;
     inner->initialize(session_, archiveOptions_, itemOptions_, nullptr, nullptr);
     inner->initializeStream(stream);
-    // The entry may be no archive at all.
-    if (inner->loadDirectory(context))
+    // The entry may be no archive at all. Its certificates only had to be good when the time-stamp was made.
+    ZuDate stamped = signatureEngine_->getEvidenceTime();
+    if (inner->loadDirectoryEx(context, stamped == ZuDate() ? nullptr : &stamped))
         innerArchive_ = inner;
 }

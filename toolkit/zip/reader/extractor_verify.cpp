@@ -2,8 +2,10 @@
 #include "foundation/streams/hash_stream.h"
 #include "foundation/text_streams/eol_translation_stream.h"
 #include "zip/crypto/winzip_decrypt_stream.h"
+#include "zip/item/signature_fields.h"
 #include "zip/reader/record_length_stream.h"
 #include "zip/reader/zip_extract_archive.h"
+#include "zip/signature/concurrent_hash.h"
 
 namespace {
 
@@ -27,6 +29,22 @@ ZuPtr<ZuStream> translateLineEnds(ZuStream* target, ZipArchiveItem& item, unsign
     bool const isText = item.getFlags() & ZuItemFlag::text;
     ZuPtr<ZuStream> const translated = EOLTranslationStream::create(target, mode, isText ? 0 : textTestLength);
     return translated ? translated : ZuPtr<ZuStream>(target);
+}
+
+// False when nobody signed the item.
+bool addSignedHashes(ZuSession* session, ZipArchiveItem& item, HashStream& hashes)
+{
+    bool isSigned = false;
+    for (SignatureFields fields({item.getExtraData(), item.getExtraSize()}); fields.next();) {
+        isSigned = true;
+        CAVMethod record;
+        if (!fields.load(record) || !zuIsValidHashAlg(session, record.hashAlgorithm))
+            continue;
+        ZuPtr<ZuHash> const hash = zuCreateHash(session, record.hashAlgorithm);
+        bool const isLarge = item.getSize() >= ConcurrentHash::leastSize;
+        hashes.addHash(isLarge ? ZuPtr<ZuHash>(makeObject<ConcurrentHash>(hash)) : hash);
+    }
+    return isSigned;
 }
 
 } // namespace
@@ -70,6 +88,7 @@ unsigned long long ZipExtractArchive::extractVerify(ZuArchiveContext* context, Z
     ZuPtr<ZuStream> const out =
         itemStream ? translateLineEnds(target, *item, itemStream->getExtractFlags()) : ZuPtr<ZuStream>(target);
     ZuPtr<HashStream> const hashes = HashStream::create(session_, out, ZU_HASH_CRC32);
+    bool const isSigned = (item->getFlags() & ZuItemFlag::authenticated) && addSignedHashes(session_, *item, *hashes);
 
     // Where no checksum tells whether the size is right, the length of the data does.
     bool const toTheEnd = hasOpenEnd(*item) || !item->isCRC32Valid();
@@ -89,8 +108,11 @@ unsigned long long ZipExtractArchive::extractVerify(ZuArchiveContext* context, Z
     }
     if (out)
         out->close();
-    if (ArchiveContext* const own = ownContext(context))
+    ArchiveContext* const own = ownContext(context);
+    if (own)
         reportChecks(*own, *item, hashes, written, archive, stored);
+    if (isSigned)
+        signatureEngine_->verifyItemDS(own, this, item, hashes);
     return written;
 }
 

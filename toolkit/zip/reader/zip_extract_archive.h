@@ -7,8 +7,10 @@
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/central_dir_end.h"
 #include "zip/records/central_extra_data.h"
+#include "zip/signature/signature_engine.h"
 
 #include <Brimcore/crypto/crypto_method.h>
+#include <Brimcore/zip/zip_extract_archive.h>
 
 #include <optional>
 
@@ -19,10 +21,18 @@ inline constexpr unsigned int decompress = 0x4;
 
 } // namespace ZipExtractFlag
 
-class ZipExtractArchive : public ExtractArchive, public DirectoryProperties {
+class ZipExtractArchive : public ExtractArchive,
+                          public ZuZipExtractArchive,
+                          public ZuSignatureList,
+                          public ZuZipEvidenceRecordList,
+                          public DirectoryProperties,
+                          public DirectoryRecipients,
+                          public SignatureReport {
 public:
     static ZuPtr<ZipExtractArchive> create() { return makeObject<ZipExtractArchive>(); }
 
+    unsigned int addRef() override { return doAddRef(); }
+    unsigned int release() override { return doRelease(); }
     void* getInterface(unsigned int id) override;
     ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_ZIP; }
 
@@ -35,18 +45,21 @@ public:
     unsigned long long getCompressSize() override;
     unsigned long long getSize() override;
     void closeStream() override;
+    void initialize(ZuSession* session, ZuArchiveOptions* archiveOptions, ZuItemOptions* itemOptions, ZuStream* stream,
+                    ArchiveRootFolder* rootFolder) override;
     bool initializeStream(ZuStream* stream) override;
-    bool loadDirectory(ZuArchiveContext* context) override;
+    bool loadDirectory(ZuArchiveContext* context) override { return loadDirectoryEx(context, nullptr); }
+    // Signatures are judged as of the date; without one as of now.
+    bool loadDirectoryEx(ZuArchiveContext* context, ZuDate* date);
     // What the writer of the archive knows already.
     void adoptDirectory(ZipCentralDirEnd const& end, ZipCentralExtraData const& extraData, ZuCryptoMethod* method,
-                        unsigned int linkCount);
+                        ZipDS* signatureEngine, unsigned int linkCount);
 
     // extractor_item.cpp
     ZuPtr<ZuStream> extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags) override;
     unsigned long long extractToStream(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* target,
                                        unsigned int flags) override;
-    // The archive's stream, at the record that which names (see ZuZipExtractArchive); empty when there is none.
-    ZuPtr<ZuStream> getArchiveStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int which);
+    ZuPtr<ZuStream> getArchiveStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int which) override;
 
     // extractor_verify.cpp
     unsigned long long extractVerify(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* source,
@@ -55,6 +68,24 @@ public:
     // extractor_sequential.cpp
     unsigned int extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
                                 unsigned int flags) override;
+
+    // extractor_signatures.cpp
+    unsigned short getAuthMethod() override;
+    unsigned char getZuDSInfo(ZuCertificate** signer) override;
+    void reportZuDSStatus(ZuArchiveContext* context) override;
+    ZuPtr<ZuCertificateStore> getCertificateStore() override;
+    void addCertificate(ZuCertificate* certificate) override;
+    ZuPtr<ZuCertificateStore> getRecipientList() override;
+    // The directory's signature is the only one, and can't be changed here.
+    unsigned int addSignature(ZuCertificate* certificate, unsigned short hashAlgorithm, unsigned char const* data,
+                              unsigned int size) override;
+    unsigned int getSignatureCount() override;
+    ZuPtr<ZuCertificate> getSignature(unsigned int index, unsigned short* hashAlgorithm,
+                                      unsigned short* status) override;
+    void removeSignature(unsigned int) override {}
+    void clearSignatureList() override {}
+    unsigned int getEvidenceRecordCount() override;
+    ZuPtr<ZuZipEvidenceRecord> getEvidenceRecord(unsigned int index) override;
 
     ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) override
     {
@@ -73,6 +104,8 @@ protected:
 
     // Whether the item's data end where a descriptor stands, because nobody has told their length yet.
     virtual bool endsAtDescriptor(ZipArchiveItem& item) const;
+    ZuPtr<ZipDS> signatureEngine_;
+
     // Tells the listeners how an item got into the tree; false when it has no place there.
     bool reportListed(ArchiveContext* context, ZipArchiveItem& item, ZuArchiveItem* entry, unsigned long long done,
                       unsigned long long total);
@@ -96,20 +129,23 @@ private:
 
     // extractor_directory.cpp
     struct Loading;
-    void loadCentralDirectory(ArchiveContext* context);
+    void loadCentralDirectory(ArchiveContext* context, ZuDate* date);
     ZuPtr<ZuStream> getCentralDirStream(ArchiveContext* context, ZuPtr<ZuStream>* decrypting = nullptr);
     unsigned int checkCodedDirectory(ArchiveContext* context, HashStream* decoded, ZuStream* decrypting);
     void seekDirectory();
     void readArchiveExtraData(ZuStream* stream);
     std::optional<std::uint32_t> findFirstHeader(ZuStream* stream, Loading& loading);
-    void loadItem(ZuStream* stream, Loading& loading);
+    void loadItem(HashStream& headers, Loading& loading);
     bool hasBytes(Loading& loading, unsigned long long size);
     void checkGrowth(ZuStream* stream, ZipArchiveItem& item, Loading& loading);
-    void noteFields(ZipArchiveItem& item, Loading& loading);
     void loadAltStreams();
     void findProgramInFront(Loading const& loading);
     void resolveInfoZIPItems();
     void openInnerArchive(ZuArchiveContext* context);
+
+    // extractor_signatures.cpp
+    void hashHeadersFrom(std::span<unsigned char const> first, HashStream& headers);
+    void verifyDirectory(ArchiveContext* context, HashStream& headers, ZuStream* plain, ZuDate* date);
 
     // extractor_verify.cpp
     bool hasOpenEnd(ZipArchiveItem& item) const;
@@ -129,5 +165,4 @@ private:
     ZipCentralExtraData extraData_;
     ZuPtr<ZuCryptoMethod> centralMethod_;
     ZuPtr<LocalHeaderSource> localHeaders_;
-    bool holdsTimestamps_ = false;
 };

@@ -1,12 +1,14 @@
 #include "zip/reader/zip_local_extract_archive.h"
 
+#include "foundation/streams/memory_stream.h"
 #include "zip/records/little_endian.h"
 
 #include <cstring>
 
 namespace {
 
-constexpr unsigned int bufferSize = 32768;
+// A header of any length has room in it.
+constexpr unsigned int bufferSize = 1 << 18;
 constexpr unsigned int signatureSize = 4;
 
 // Takes everything up to the next header and its signature; 0 at the end.
@@ -28,6 +30,27 @@ std::uint32_t nextHeader(BufferedStream& stream)
         if (isHeader)
             return signature;
     }
+}
+
+// The part of a header without texts; lengths is where the lengths of the texts stand in it.
+struct HeaderForm {
+    unsigned int size, lengths, textCount;
+};
+constexpr HeaderForm localForm{26, 22, 2}, centralForm{42, 24, 3};
+
+// The header behind its signature, which stays in the stream. Empty when the archive ends in it.
+ZuPtr<ZuStream> headerAhead(BufferedStream& stream, HeaderForm const& form)
+{
+    std::span<unsigned char const> header = stream.lookAhead(form.size);
+    if (header.size() < form.size)
+        return {};
+    unsigned int size = form.size;
+    for (unsigned int i = 0; i < form.textCount; ++i)
+        size += loadLittleEndian<std::uint16_t>(header.data() + form.lengths + 2 * i);
+    header = stream.lookAhead(size);
+    if (header.size() < size)
+        return {};
+    return MemoryStream::create(const_cast<unsigned char*>(header.data()), size);
 }
 
 } // namespace
@@ -69,36 +92,50 @@ bool ZipLocalExtractArchive::loadDirectory(ZuArchiveContext* context)
     return itemCount(ZuItemFlag::any, false) != 0;
 }
 
+// An entry's data may look like a header, with the next entry in its texts. So the search goes on in front of them.
 void ZipLocalExtractArchive::loadRecords(ArchiveContext* context, BufferedStream& stream)
 {
     while (std::uint32_t const signature = nextHeader(stream)) {
-        if (signature == zipLocalSignature)
-            loadLocal(context, &stream);
+        bool const isLocal = signature == zipLocalSignature;
+        HeaderForm const& form = isLocal ? localForm : centralForm;
+        ZuPtr<ZuStream> const header = headerAhead(stream, form);
+        if (!header)
+            continue;
+        if (isLocal)
+            loadLocal(context, header, stream);
         else
-            loadCentral(&stream);
+            loadCentral(header, stream);
+        if (!(creationFlags_ & skipsData))
+            stream.skip(form.size);
     }
 }
 
-void ZipLocalExtractArchive::loadLocal(ArchiveContext* context, ZuStream* stream)
+void ZipLocalExtractArchive::loadLocal(ArchiveContext* context, ZuStream* header, BufferedStream& stream)
 {
-    constexpr unsigned int skipsData = 1;
-
     ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
-    item->setStreamPosition(stream->tell() - signatureSize, stream->getSegment(), 0);
-    item->readLocalHeader(stream, true);
+    item->setStreamPosition(stream.tell() - signatureSize, stream.getSegment(), 0);
+    item->readLocalHeader(header, true);
     ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
-    if (leastSizeWithFolders() > stream->tell())
+    if (leastSizeWithFolders() > stream.tell())
         throw ZuException(ZuStatus::damagedLocalHeader);
     reportListed(context, *item, entry, ++itemCounter_, 0);
-    if (creationFlags_ & skipsData)
-        zuStreamCopyTo(stream, nullptr, item->getCompressSize());
+    if (creationFlags_ & skipsData) {
+        stream.skip(header->tell());
+        zuStreamCopyTo(&stream, nullptr, item->getCompressSize());
+    }
 }
 
 // Takes the place of what the local header told: attributes, comment and sizes stand only here.
-void ZipLocalExtractArchive::loadCentral(ZuStream* stream)
+void ZipLocalExtractArchive::loadCentral(ZuStream* header, BufferedStream& stream)
 {
     ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
-    item->readCentralHeader(stream, true);
+    try {
+        item->readCentralHeader(header, true);
+    } catch (ZuException const&) {
+        return;
+    }
+    item->setStreamPosition(stream.tell() - signatureSize, stream.getSegment(), 0x1000);
+    signatureEngine_->parseItem(item);
     ZuArchiveItem* const entry = rootFolder_->findItem(item->getName(), ZuItemFlag::any);
     if (!entry || entry->getStreamOffset(0) != item->getStreamOffset(0) ||
         entry->getStreamSegment(0) != item->getStreamSegment(0))

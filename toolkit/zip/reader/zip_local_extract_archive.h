@@ -21,10 +21,12 @@ protected:
     bool endsAtDescriptor(ZipArchiveItem& item) const override;
 
 private:
+    static constexpr unsigned int skipsData = 1;
+
     void loadRecords(ArchiveContext* context, BufferedStream& stream);
-    // Both begin behind the record's signature.
-    void loadLocal(ArchiveContext* context, ZuStream* stream);
-    void loadCentral(ZuStream* stream);
+    // The stream stands behind the header's signature.
+    void loadLocal(ArchiveContext* context, ZuStream* header, BufferedStream& stream);
+    void loadCentral(ZuStream* header, BufferedStream& stream);
 
     unsigned int creationFlags_;
     unsigned long long itemCounter_ = 0;

@@ -2,36 +2,11 @@
 
 #include "archive/writer/removable_media_check.h"
 #include "foundation/files/file_system.h"
+#include "foundation/files/segment_names.h"
 #include "foundation/files/written_file.h"
 
 #include <Brimcore/archive/archive_context.h>
 #include <Brimcore/foundation/file_names.h>
-
-#include <array>
-#include <cwchar>
-
-namespace {
-
-ZuString numbered(wchar_t const* format, unsigned int number)
-{
-    std::array<wchar_t, 32> text;
-    std::swprintf(text.data(), text.size(), format, number);
-    return text.data();
-}
-
-ZuString withoutZipExtension(ZuString const& name)
-{
-    int const dot = ZuString::lastIndexOf(name, L'.');
-    if (dot < 0)
-        return name;
-    for (wchar_t const* const extension : {L".zip", L".exe", L".z01"}) {
-        if (ZuString::compareIgnoreCase(name.str() + dot, extension) == 0)
-            return ZuString(name.view().substr(0, dot));
-    }
-    return name;
-}
-
-} // namespace
 
 ZuString zipSegmentSuffix(unsigned int segment, bool threeDigits)
 {
@@ -70,7 +45,7 @@ ZipMultiStream::ZipMultiStream(ZuArchiveContext* context, wchar_t const* name, Z
     wchar_t const* const last = zuFileNameFindName(streamName_);
     folder_ = ZuString(std::wstring_view(streamName_.str(), last));
     name_ = last;
-    baseName_ = withoutZipExtension(name_);
+    baseName_ = nameWithout({L".zip", L".exe", L".z01"}, name_);
 }
 
 void* ZipMultiStream::getInterface(unsigned int id)
@@ -165,13 +140,7 @@ bool ZipMultiStream::askForFolder(unsigned int segment, unsigned int mode)
         throw ZuException(ZuStatus::cancelled);
     if (answer != 0)
         return false;
-    ZuStat stat(nullptr, 0);
-    // The listener may name the file itself.
-    if (g_pFileSystem->getFileStat(stat, folder, nullptr) && !stat.isFolder())
-        folder = ZuString(std::wstring_view(folder.str(), zuFileNameFindName(folder)));
-    if (!folder.endsWith(L'/'))
-        folder.append(L"/");
-    folder_ = folder;
+    folder_ = folderOfAnswer(folder);
     currentPath_ = folder_;
     currentPath_.append(name_);
     return true;

@@ -43,7 +43,8 @@ inline constexpr unsigned int hasInfoZipFields = 0x800;
 namespace ZipAuthMethod {
 
 inline constexpr unsigned int signDirectory = 0x04;
-inline constexpr unsigned int timestamp = 0x08;
+// Each item and the directory, which gets a time-stamp where the options name an authority.
+inline constexpr unsigned int signEverything = 0x08;
 // Leaves room for a signature that somebody else puts in.
 inline constexpr unsigned int blankSignature = 0x80;
 
@@ -51,7 +52,7 @@ inline constexpr unsigned int blankSignature = 0x80;
 
 class ZipDS : public ZuCounted<ZuObject> {
 public:
-    explicit ZipDS(ZuSession* session) : session_(session) {}
+    explicit ZipDS(ZuSession* session) : session_(session) { signatureMethod_.hashAlgorithm = ZU_HASH_NONE; }
 
     // Answers for the evidence record that the archive has.
     void* getInterface(unsigned int id) override;
@@ -85,6 +86,8 @@ public:
     void signInit(ZuArchiveContext* context, ZuArchiveOptions* options);
     // Remembers who signed, and takes the certificate and its issuers into the archive; false when it is known already.
     bool addSignatureCert(ZuCertificate* certificate, CertificateID& id);
+    // The same without remembering anybody.
+    void addCertificate(ZuCertificate* certificate);
     // Fills record with the field that announces the signature, and answers its size; 0 when there will be none.
     unsigned int signCentralInit(ArchiveContext* context, ZuArchiveRootFolder* root, ZuArchiveOptions* options,
                                  ZuBuffer& record);
@@ -107,8 +110,11 @@ public:
     ZuCertificate* getSigner() const { return signer_; }
     ZuPtr<ZuCertificateStore> getSigningStore() const { return signingStore_; }
     void setSigningStore(ZuCertificateStore* store) { signingStore_ = store; }
+    void setRecipientStore(ZuCertificateStore* store) { recipientStore_ = store; }
     ZuPtr<ZuCertificateStore> getRecipientStore() const { return recipientStore_; }
     unsigned int getAuthMethod() const { return authMethod_; }
+    // When the directory's signature was there for sure; zero when nothing proves it.
+    ZuDate getEvidenceTime() const { return evidenceTime_; }
     // Where the record of the directory's signature stands.
     unsigned long long getRecordPosition(unsigned int* segment) const
     {
@@ -129,6 +135,7 @@ private:
                                     unsigned int index, std::span<unsigned char const> field, ZuHashStream* hashes,
                                     ZuPtr<ZuCertificate>& signer);
     void takeSigner(ZuArchiveOptions& options);
+    void storeWithIssuers(ZuCertificate* certificate);
     void signHash(ArchiveContext* context, ZuArchiveRootFolder* root, ZuHashStream* hashes);
 
     ZuPtr<ZuSession> session_;

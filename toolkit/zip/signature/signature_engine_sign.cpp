@@ -86,13 +86,23 @@ bool ZipDS::addSignatureCert(ZuCertificate* certificate, CertificateID& id)
     } catch (std::bad_alloc const&) {
         throw ZuException(ZuStatus::outOfMemory);
     }
+    if (!findSigner(signingStore_, id))
+        storeWithIssuers(certificate);
+    return true;
+}
+
+void ZipDS::addCertificate(ZuCertificate* certificate)
+{
+    std::lock_guard const lock(mutex_);
+    storeWithIssuers(certificate);
+}
+
+void ZipDS::storeWithIssuers(ZuCertificate* certificate)
+{
     ZuCertificateStore& store = storeIn(signingStore_, session_);
-    if (findSigner(&store, id))
-        return true;
     // Authorities may have certified each other.
     for (ZuPtr<ZuCertificate> next = certificate; next && addMissing(store, next);)
         next = next->getIssuer();
-    return true;
 }
 
 unsigned int ZipDS::signCentralInit(ArchiveContext*, ZuArchiveRootFolder* root, ZuArchiveOptions* options,
@@ -106,7 +116,7 @@ unsigned int ZipDS::signCentralInit(ArchiveContext*, ZuArchiveRootFolder* root, 
     authMethod_ = options->getAuthMethod();
     if (auto* const further = interfaceOf<ZuArchiveOptions2>(options))
         timestampUrl_ = further->getTimestampURL();
-    if (!(authMethod_ & (ZipAuthMethod::signDirectory | ZipAuthMethod::timestamp)))
+    if (!(authMethod_ & (ZipAuthMethod::signDirectory | ZipAuthMethod::signEverything)))
         return 0;
     takeSigner(*options);
     if (!interfaceOf<BaseCert>(static_cast<ZuCertificate*>(signer_)))
@@ -148,7 +158,7 @@ void ZipDS::signHash(ArchiveContext* context, ZuArchiveRootFolder* root, ZuHashS
         signatureMethod_.data.zeroMemory();
     else
         state_ |= verified;
-    if ((authMethod_ & ZipAuthMethod::timestamp) && !timestampUrl_.empty() &&
+    if ((authMethod_ & ZipAuthMethod::signEverything) && !timestampUrl_.empty() &&
         requestTimeStamp(context, root, signatureMethod_, timestampUrl_, false) == 0)
         evidenceStatus_ = verifyEvidenceRecord(context, nullptr);
     if (signer_->check(0, nullptr) == 0)
@@ -269,7 +279,7 @@ unsigned int ZipDS::renewTimestamp(ArchiveContext* context, ZuArchiveRootFolder*
     wchar_t const* const url = further ? further->getTimestampURL() : nullptr;
     if (!url || !*url)
         return ZuSignatureResult::notProven;
-    authMethod_ |= ZipAuthMethod::timestamp;
+    authMethod_ |= ZipAuthMethod::signEverything;
     unsigned int const result = requestTimeStamp(context, root, signatureMethod_, url, true);
     if (result != ZuSignatureResult::good)
         return result;

@@ -1,3 +1,4 @@
+#include "zip/records/little_endian.h"
 #include "zip/writer/central_directory.h"
 
 #include <Brimcore/foundation/multi_stream.h>
@@ -32,6 +33,40 @@ private:
     std::vector<unsigned char> bytes_;
 };
 
+// As an extra field holds it. A store that can't be saved is left out: the archive is worth more.
+std::vector<unsigned char> fieldOf(ZuCertificateStore* store)
+{
+    constexpr unsigned char certificates[] = {1, 0};
+
+    if (!store)
+        return {};
+    std::vector<unsigned char> field(std::begin(certificates), std::end(certificates));
+    try {
+        field.resize(field.size() + store->sizeMax(0));
+        unsigned char* const data = field.data() + std::size(certificates);
+        field.resize(data - field.data() + store->save(data, field.size() - std::size(certificates), 0));
+        return field;
+    } catch (ZuException const&) {
+        return {};
+    }
+}
+
+void appendField(ZipArchiveItem::HeaderInfo& info, unsigned short id, std::span<unsigned char const> data)
+{
+    constexpr unsigned int longest = 0xFFFF;
+
+    if (data.empty())
+        return;
+    std::array<unsigned char, 4> header;
+    storeLittleEndian<std::uint16_t>(storeLittleEndian(header.data(), id), data.size());
+    unsigned int const size = header.size() + data.size();
+    if (info.zip64Length + info.extra.size() + size > longest)
+        throw ZuException(ZuStatus::extraFieldsTooLarge);
+    info.extra.insert(info.extra.end(), header.begin(), header.end());
+    info.extra.insert(info.extra.end(), data.begin(), data.end());
+    info.totalSize += size;
+}
+
 } // namespace
 
 // Moves on to the next volume where this one has no room, and leaves the output at the place that was taken.
@@ -46,13 +81,34 @@ unsigned long long ZipCreateArchive::takeRoomInVolume(unsigned int size, unsigne
     return stream_->seek(-static_cast<long long>(size), ZU_SEEK_CURRENT);
 }
 
+// In front of a coded directory stands what belongs to the archive as a whole.
+void ZipCreateArchive::writeArchiveFields(Directory& directory)
+{
+    auto const add = [&](unsigned short id, std::span<unsigned char const> data) {
+        if (!data.empty())
+            centralExtraData_.addExtraField(id, data.data(), data.size());
+    };
+    add(ZipExtraField::directorySigner, directory.announcement.span());
+    add(ZipExtraField::signers, fieldOf(signatureEngine_->getSigningStore()));
+    if (directory.encryptStream)
+        add(ZipExtraField::recipients, fieldOf(signatureEngine_->getRecipientStore()));
+    directory.size = centralExtraData_.write(directory.stream);
+    for (unsigned short const id : {ZipExtraField::directorySigner, ZipExtraField::signers, ZipExtraField::recipients})
+        centralExtraData_.delExtraField(id);
+}
+
 void ZipCreateArchive::writeCentralHeaders(Directory& directory, ArchiveContext* context)
 {
+    // Besides the end records.
+    constexpr unsigned int signatureRoom = 0x4000;
+
     bool const coded = directory.isCoded();
+    for (ZuCertificateStore* const store : certificateStores_)
+        signatureEngine_->addStore(ZipExtraField::signers, store);
     // A header lies in one volume.
     bool const volumes = !coded && (headerFlags_ & ZipHeaderFlag::reserve);
     if (coded)
-        directory.size = centralExtraData_.write(directory.stream);
+        writeArchiveFields(directory);
     unsigned long long count = 0, countInSegment = 0;
     unsigned int segment = directory.end.getDirectorySegment();
     HeaderBatch batch(directory.stream);
@@ -63,13 +119,18 @@ void ZipCreateArchive::writeCentralHeaders(Directory& directory, ArchiveContext*
         if (!item)
             continue;
         ZipArchiveItem::HeaderInfo info;
-        unsigned int const size =
-            item->getCentralHeaderSize(info, archiveOptions_->getExtraData(), headerFlags_, nameCodePage_);
+        item->getCentralHeaderSize(info, archiveOptions_->getExtraData(), headerFlags_, nameCodePage_);
+        if (!coded && count == 0) {
+            appendField(info, ZipExtraField::directorySigner, directory.announcement.span());
+            appendField(info, ZipExtraField::signers, fieldOf(signatureEngine_->getSigningStore()));
+        }
+        unsigned int const size = info.totalSize;
         unsigned long long offset = directory.size;
         if (volumes) {
             batch.flush();
             // Readers want a header in the last volume, beside the end records.
-            unsigned int const behind = count + 1 == itemCount_ ? directory.end.getLongestForm() : 0;
+            unsigned int const records = directory.end.getLongestForm() + (directory.isSigned() ? signatureRoom : 0);
+            unsigned int const behind = count + 1 == itemCount_ ? records : 0;
             offset = takeRoomInVolume(size, behind);
             if (count == 0) {
                 directory.end.setDirectoryOffset(offset);

@@ -1,3 +1,4 @@
+#include "archive/writer/stored_name.h"
 #include "archive/writer/verified_copy.h"
 #include "codecs/zip_cipher/cipher_stream.h"
 #include "foundation/files/copy_file_range.h"
@@ -9,6 +10,7 @@
 
 #include <Brimcore/foundation/text_conversion.h>
 #include <Brimcore/zip/extra_field.h>
+#include <Brimcore/zip/zip_extract_archive.h>
 
 #include <algorithm>
 #include <fcntl.h>
@@ -190,7 +192,7 @@ ZuArchiveItem* ZipCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractAr
         return addForeignItem(context, *source, *item, stat ? *stat : itemStat, folder, options);
     }
     auto* const sourceItem = interfaceOf<ZipArchiveItem>(item);
-    if (!sourceItem || !interfaceOf<ZipExtractArchive>(source))
+    if (!sourceItem || !interfaceOf<ZuZipExtractArchive>(source))
         throw ZuException(ZuStatus::invalidArgument);
 
     ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
@@ -240,22 +242,6 @@ ZuArchiveItem* ZipCreateArchive::addForeignItem(ZuArchiveContext* context, ZuExt
     return entry;
 }
 
-void ZipCreateArchive::copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
-                                     ZipArchiveItem& owner, ZuItemOptions* options)
-{
-    ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
-    guardItem(*data, [&] {
-        data->item = ZipArchiveItem::create(stream);
-        data->item->setFlags(ZuItemFlag::unchanged, 0xF);
-        owner.addAltStream(data->item, stream.getAltStreamKind());
-        countItem(*data);
-        data->context = ownContext(context);
-        beginItem(*data);
-        writeCopy(source, &stream, options, *data);
-        endItem(*data, 0);
-    });
-}
-
 ZuPtr<ZuStream> ZipCreateArchive::windowsOver(ZuStream* archive)
 {
     if (archive != copiedArchive_) {
@@ -267,29 +253,40 @@ ZuPtr<ZuStream> ZipCreateArchive::windowsOver(ZuStream* archive)
 
 void ZipCreateArchive::writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                                  ZipCreateItemData& data)
-{
-    constexpr unsigned short signItem = 0x02;
+try {
+    copyEntry(source, sourceItem, options, data);
+    if (sourceItem->getFlags() & ZuItemFlag::authenticated)
+        keepCertificates(*source);
+} catch (ZuException const& failure) {
+    if (!signsEverything() || endsTheArchive(failure.getStatus()))
+        throw;
+    // Without the item, not every item would be signed.
+    endItem(data, failure.getStatus());
+    throw ZuException(ZuStatus::notSigned);
+}
 
+void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
+                                 ZipCreateItemData& data)
+{
     ZipArchiveItem& item = *data.item;
-    unsigned short wanted = options->getOptionFlags();
-    if (wanted & ZuItemOption::signCopies) {
-        if ((options->getAuthMethod() & signItem) && options->getSignatureCount() != 0)
-            throw ZuException(ZuStatus::notImplemented);
-        if (!(wanted & ZuItemOption::keepSignatures))
-            item.delExtraField(ZipExtraField::signature);
-    }
-    ZuPtr<ZuStream> const archive = source->extractStream(data.context, nullptr, rawData);
-    ZuPtr<ZuStream> const entries = windowsOver(archive);
-    std::optional<OldHeader> header;
-    std::span<unsigned char const> localFields;
-    if (!(wanted & noLocalFields))
-        localFields = header.emplace(entries, *sourceItem).extraFields();
+    unsigned short wanted =
+        getCopyOptions(*sourceItem, *options) | (data.encryptCopy ? ZuItemOption::encryptCopies : 0);
+    if ((wanted & ZuItemOption::signCopies) && !(wanted & ZuItemOption::keepSignatures))
+        item.delExtraField(ZipExtraField::signature);
     // Nothing to decode; what is there is padding.
     if (sourceItem->getSize() == 0) {
         wanted &= ~(ZuItemOption::encryptCopies | ZuItemOption::compressCopies);
         if (!(item.getFlags() & ZuItemFlag::folder))
             item.takeCoding(*sourceItem);
     }
+    if ((wanted & ZuItemOption::signCopies) && !(wanted & ZuItemOption::compressCopies))
+        signCopy(*source, *sourceItem, *options, data);
+    ZuPtr<ZuStream> const archive = source->extractStream(data.context, nullptr, rawData);
+    ZuPtr<ZuStream> const entries = windowsOver(archive);
+    std::optional<OldHeader> header;
+    std::span<unsigned char const> localFields;
+    if (!(wanted & noLocalFields))
+        localFields = header.emplace(entries, *sourceItem).extraFields();
 
     if (item.getFlags() & ZuItemFlag::folder) {
         // Some tools compress the nothing in a folder, which takes two bytes. Content that others put there is left
@@ -345,6 +342,45 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
     });
 }
 
+// Where each item must be signed, one that is needs no other signature.
+unsigned short ZipCreateArchive::getCopyOptions(ZipArchiveItem& sourceItem, ZuItemOptions& options) const
+{
+    unsigned short const wanted = options.getOptionFlags();
+    if (!signsEverything())
+        return wanted;
+    if (sourceItem.isSignedBy(nullptr, signatureEngine_->getSignatureMethod().hashAlgorithm))
+        return wanted & ~ZuItemOption::signCopies;
+    return wanted | ZuItemOption::signCopies | ZuItemOption::keepSignatures;
+}
+
+// Reads the data only to sign them; damaged ones are refused.
+void ZipCreateArchive::signCopy(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZuItemOptions& options,
+                                ZipCreateItemData& data)
+{
+    if (data.item->getFlags() & ZuItemFlag::folder)
+        return;
+    setupHash(nullptr, &options, data);
+    if (!data.signRequests.empty() && sourceItem.getSize() != 0) {
+        requireContext(data);
+        ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
+        progress->reset(data.hashStream, data.item, ZU_PROGRESS_HASH, sourceItem.getSize(), nullptr);
+        copyVerified(data.context, source, sourceItem, progress);
+    }
+    saveSignatures(data);
+}
+
+// Readers of the new archive need them, too.
+void ZipCreateArchive::keepCertificates(ZuExtractArchive& source)
+{
+    auto* const reader = interfaceOf<ZuZipExtractArchive>(&source);
+    ZuPtr<ZuCertificateStore> const store = reader ? reader->getCertificateStore() : ZuPtr<ZuCertificateStore>();
+    if (!store)
+        return;
+    auto const lock = lockShared();
+    if (std::ranges::find(certificateStores_, store) == certificateStores_.end())
+        certificateStores_.push_back(store);
+}
+
 // The encryption of other tools hides the method, and often the checksum.
 void ZipCreateArchive::dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data)
 {
@@ -396,6 +432,9 @@ void ZipCreateArchive::encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sou
     data.item->delExtraField(ZipExtraField::strongEncryption);
     data.item->setGeneralFlags(0, ZipGeneralFlag::descriptor);
     data.noStoreFallback = (options->getOptionFlags() & keepCompressed) || (archiveFlags_ & ZipArchiveFlag::streamed);
+    // With other line ends they are data that nobody has signed yet.
+    if (options->getEOLMode() != ZU_EOL_NONE && options->getContentType() != ZU_CONTENT_BINARY)
+        data.item->delExtraField(ZipExtraField::signature);
     setEncryptMethod(options, data);
     writeData(
         getCompressMethod(stat, options),

@@ -29,8 +29,11 @@ void ZipCreateItemData::clear()
     releaseStreams();
     releaseEncryption();
     password.release();
+    signRequests.clear();
+    zeroSignatures = false;
     noStoreFallback = false;
     sizeKnown = true;
+    encryptCopy = false;
     counted = false;
     handedOver = false;
     reported = false;

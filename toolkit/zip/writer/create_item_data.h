@@ -9,9 +9,17 @@
 #include "zip/item/zip_archive_item.h"
 
 #include <Brimcore/archive/options/item_options.h>
+#include <Brimcore/crypto/certificate.h>
 #include <Brimcore/crypto/crypto_method.h>
 
 #include <optional>
+#include <vector>
+
+// Somebody who signs an item, and with which digest.
+struct ZipSignRequest {
+    unsigned short hashAlgorithm;
+    ZuPtr<ZuCertificate> signer;
+};
 
 class ZipCreateItemData : public ZuCounted<ZuObject> {
 public:
@@ -44,9 +52,15 @@ public:
     bool traditionalEncryption = false;
     bool authenticated = false;
 
+    std::vector<ZipSignRequest> signRequests;
+    // Only room is made for the signatures: somebody else puts them in.
+    bool zeroSignatures = false;
+
     // What is written can't be taken back, or shall stay compressed even if that makes it larger.
     bool noStoreFallback = false;
     bool sizeKnown = true;
+    // Whatever the options say of copies.
+    bool encryptCopy = false;
     // Whether the writer's count includes the item, and whether the listeners heard of its beginning.
     bool counted = false;
     bool reported = false;

@@ -48,6 +48,11 @@ ZipCreateArchive::Secret ZipCreateArchive::askForSecret(ArchiveContext* context,
     return answer == ZuPasswordListener::given ? std::move(secret) : Secret();
 }
 
+bool ZipCreateArchive::encryptsNewItems(ZuItemOptions& options) const
+{
+    return centralMethod_ || options.getEncryptMethod(nullptr, nullptr) != ZU_ENCRYPT_NONE;
+}
+
 void ZipCreateArchive::setEncryptMethod(ZuItemOptions* options, ZipCreateItemData& data)
 {
     constexpr unsigned int traditionalHeader = 12, traditionalRequest = 0x10001;
@@ -130,6 +135,8 @@ ZuPtr<ZuCryptoMethod> ZipCreateArchive::makeEncryption(ArchiveContext* context, 
         centralMethod_ = method;
         if (context)
             context->setObject(ContextObject::centralMethod, method);
+        if (kinds & ZuEncryptFlag::certificates)
+            setCertificateStore(ZipExtraField::recipients, secret.recipients);
     }
     return method;
 }

@@ -28,8 +28,11 @@ ZipCreateArchive::~ZipCreateArchive()
 
 void* ZipCreateArchive::getInterface(unsigned int id)
 {
-    void* const part = partOf<ZipCreateArchive>(this, id);
-    return part ? part : CreateArchive::getInterface(id);
+    if (void* const part = partOf<ZipCreateArchive, ZuCreateArchiveAltStream, ZuZipEvidenceRecordList>(this, id))
+        return part;
+    if (id == zuInterfaceNumber<ZuZipEvidenceRecord>)
+        return signatureEngine_ ? signatureEngine_->getInterface(id) : nullptr;
+    return CreateArchive::getInterface(id);
 }
 
 void ZipCreateArchive::requireOutput()
@@ -136,6 +139,15 @@ ZuCompressMethod ZipCreateArchive::getCompressMethod(ZuStat const& stat, ZuItemO
     return options->getCompressMethod();
 }
 
+ZipCreateArchive::Feed ZipCreateArchive::feedOf(ZuStream* source)
+{
+    return [source, first = true](ZuStream* target) mutable {
+        if (!std::exchange(first, false))
+            source->seek(0, ZU_SEEK_BEGIN);
+        source->copyTo(target, zuCopyAll, nullptr, nullptr);
+    };
+}
+
 ZuArchiveItem* ZipCreateArchive::addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                          ZuStream* data, ZuItemOptions* options)
 {
@@ -159,15 +171,7 @@ ZuArchiveItem* ZipCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& st
         if (path)
             addFinderInformation(data->item, path, source);
         bool const hasData = source && (data->item->getFlags() & ZuItemFlag::file);
-        bool first = true;
-        Feed feed;
-        if (hasData)
-            feed = [&](ZuStream* target) {
-                if (!std::exchange(first, false))
-                    source->seek(0, ZU_SEEK_BEGIN);
-                source->copyTo(target, zuCopyAll, nullptr, nullptr);
-            };
-        saveItem(hasData ? getCompressMethod(stat, options) : ZuCompressMethod(), feed,
+        saveItem(hasData ? getCompressMethod(stat, options) : ZuCompressMethod(), hasData ? feedOf(source) : Feed(),
                  hasData && (source->getStat(nullptr) & ZuStreamState::canRewind), options, *data);
     });
     return entry;

@@ -1,5 +1,6 @@
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/little_endian.h"
+#include "zip/sfx/zip_sfx_options.h"
 #include "zip/writer/central_directory.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -15,15 +16,6 @@ constexpr unsigned int refuseEmpty = 0x04, utf8Names = 0x10, streamed = 0x80;
 
 } // namespace
 
-void ZipCreateArchive::refuseSignatures() const
-{
-    constexpr unsigned short signDirectory = 0x04, signItems = 0x08;
-    bool const signs =
-        (archiveOptions_->getAuthMethod() & (signDirectory | signItems)) && archiveOptions_->getSignatureCount() != 0;
-    if (signs || archiveOptions_->getSfxOptions())
-        throw ZuException(ZuStatus::notImplemented);
-}
-
 void ZipCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
                                   ZuArchiveOptions* options, unsigned int flags)
 {
@@ -32,7 +24,8 @@ void ZipCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context,
     CreateArchive::initialize(session, context, stream, options, flags);
     if (archiveFlags_ & ZipArchiveFlag::streamed)
         archiveFlags_ |= ZuArchiveFlag::sequential;
-    refuseSignatures();
+    signatureEngine_ = makeObject<ZipDS>(session_);
+    signatureEngine_->signInit(context, archiveOptions_);
     // Each volume is finished before the next begins, and no header may reach from one into the other.
     bool const segmented = dynamic_cast<SegmentFiles*>(stream);
     headerFlags_ = segmented ? ZipHeaderFlag::reserve : 0;
@@ -48,6 +41,8 @@ void ZipCreateArchive::writeArchiveStart()
 {
     if (ZuPtr<ZuSfxEngine> const engine = archiveOptions_->getSfxEngine()) {
         engine->save(stream_);
+        if (ZuPtr<ZuSfxOptions> const settings = archiveOptions_->getSfxOptions())
+            saveProgramSettings(*engine, *settings);
         rootFolder_->setSfxSize(stream_->tell());
     } else if ((archiveFlags_ & ZuArchiveFlag::sequential) && stream_->tell() == 0) {
         std::array<unsigned char, 4> marker;
@@ -55,6 +50,15 @@ void ZipCreateArchive::writeArchiveStart()
         if (stream_->write(marker.data(), marker.size()) != marker.size())
             throw ZuException(ZuStatus::shortWrite);
     }
+}
+
+void ZipCreateArchive::saveProgramSettings(ZuSfxEngine& engine, ZuSfxOptions& settings)
+{
+    auto* const program = interfaceOf<ZuZipSfxEngine>(&engine);
+    auto* const ofZip = interfaceOf<ZipSfxOptions>(&settings);
+    if (program && ofZip)
+        ofZip->validate(program);
+    settings.save(stream_);
 }
 
 void ZipCreateArchive::setupDirectoryEncryption(ZuArchiveContext* context)
@@ -94,14 +98,39 @@ void ZipCreateArchive::setCentralExtraData(unsigned char const* data, unsigned i
     centralExtraData_.load(data, size, 0);
 }
 
+void ZipCreateArchive::setCertificateStore(unsigned short id, ZuCertificateStore* store)
+{
+    if (!store)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (id == ZipExtraField::signers)
+        signatureEngine_->setSigningStore(nullptr);
+    else if (id == ZipExtraField::recipients)
+        signatureEngine_->setRecipientStore(nullptr);
+    // Into a store of the archive's own: the caller may go on changing this one.
+    signatureEngine_->addStore(id, store);
+}
+
+unsigned int ZipCreateArchive::getEvidenceRecordCount()
+{
+    return interfaceOf<ZuZipEvidenceRecord>(static_cast<ZipDS*>(signatureEngine_)) ? 1 : 0;
+}
+
+ZuPtr<ZuZipEvidenceRecord> ZipCreateArchive::getEvidenceRecord(unsigned int index)
+{
+    return index == 0 ? interfaceOf<ZuZipEvidenceRecord>(static_cast<ZipDS*>(signatureEngine_)) : nullptr;
+}
+
 // The directory passes codec and cipher like the data of an item.
 void ZipCreateArchive::openDirectory(Directory& directory, ArchiveContext* context)
 {
     constexpr unsigned int wholeDirectory = 4;
 
     directory.stream = stream_;
-    if (itemCount_ == 0)
+    if (itemCount_ == 0) {
+        signatureEngine_->setSigningStore(nullptr);
+        signatureEngine_->setRecipientStore(nullptr);
         return;
+    }
     unsigned int keyBits = 0, flags = 0;
     ZU_ENCRYPT_METHOD const algorithm = archiveOptions_->getEncryptMethod(&keyBits, &flags);
     if (algorithm > ZU_ENCRYPT_TRADITIONAL &&
@@ -120,9 +149,27 @@ void ZipCreateArchive::openDirectory(Directory& directory, ArchiveContext* conte
         directory.stream = directory.compressStream =
             zuCreateCompressStreamEx(session_, directory.stream, true, method, level, options, codecBufferSize);
     }
-    if (directory.isCoded())
-        directory.stream = directory.hashStream =
-            HashStream::create(session_, directory.stream, archiveOptions_->getHashAlg());
+    signatureEngine_->signCentralInit(context, this, archiveOptions_, directory.announcement);
+    if (directory.isCoded() || directory.isSigned())
+        hashDirectory(directory);
+}
+
+void ZipCreateArchive::hashDirectory(Directory& directory)
+{
+    unsigned short const ownAlgorithm = archiveOptions_->getHashAlg();
+    auto const hashWith = [&](unsigned short algorithm) {
+        directory.hashStream = HashStream::create(session_, directory.stream, algorithm);
+        directory.hashAlgorithm = algorithm;
+    };
+    try {
+        hashWith(directory.isSigned() ? signatureEngine_->getSignatureMethod().hashAlgorithm : ownAlgorithm);
+    } catch (ZuException const&) {
+        // Without its hash there will be no signature, but an archive.
+        if (!directory.isSigned())
+            throw;
+        hashWith(ownAlgorithm);
+    }
+    directory.stream = directory.hashStream;
 }
 
 void ZipCreateArchive::closeDirectory(Directory& directory)
@@ -150,12 +197,21 @@ void ZipCreateArchive::closeDirectory(Directory& directory)
         coding.encryptFlags = method.getFlags();
         end.setVersionNeeded(method.versionToExtract());
     }
-    if (ZuPtr<ZuHash> const hash = directory.hashStream->getHash(archiveOptions_->getHashAlg())) {
+    if (ZuPtr<ZuHash> const hash = directory.hashStream->getHash(directory.hashAlgorithm)) {
         coding.hashAlgorithm = hash->getAlgorithmID();
         hash->getHashValue(coding.hash);
     }
     coding.compressSize = size;
     end.setDirectorySize(size);
+}
+
+// Readers look for the signature between the directory and the end records, as a part of the directory.
+void ZipCreateArchive::signDirectory(Directory& directory, ArchiveContext* context)
+{
+    if (!directory.isSigned())
+        return;
+    unsigned int const size = signatureEngine_->signCentral(context, this, directory.hashStream, stream_);
+    directory.end.setDirectorySize(directory.end.getDirectorySize() + size);
 }
 
 ZuPtr<ZuExtractArchive> ZipCreateArchive::save(ZuArchiveContext* context)
@@ -182,6 +238,7 @@ ZuPtr<ZuExtractArchive> ZipCreateArchive::save(ZuArchiveContext* context)
         openDirectory(directory, own);
         writeCentralHeaders(directory, own);
         closeDirectory(directory);
+        signDirectory(directory, own);
         directory.end.write(stream_, headerFlags_ & ZipHeaderFlag::reserve);
         rootFolder_->setSegmentCount(directory.end.getSegment() + 1);
         // What a failed item left behind the end would hide the records.
@@ -190,6 +247,7 @@ ZuPtr<ZuExtractArchive> ZipCreateArchive::save(ZuArchiveContext* context)
         ZuPtr<ZuExtractArchive> const archive = reopen(context, directory.end);
         if (own)
             own->notifyProgressEnd(this, nullptr, ZU_PROGRESS_SAVE_DIRECTORY, nullptr, 0);
+        signatureEngine_->clearSignatureCertCache();
         return archive;
     } catch (ZuException const& failure) {
         directoryFailed(context, failure.getStatus());
@@ -204,6 +262,7 @@ void ZipCreateArchive::directoryFailed(ZuArchiveContext* context, unsigned int s
 {
     if (ArchiveContext* const own = ownContext(context))
         own->notifyProgressEnd(this, nullptr, ZU_PROGRESS_SAVE_DIRECTORY, nullptr, status);
+    signatureEngine_->clearSignatureCertCache();
     abort(context);
 }
 
@@ -215,6 +274,6 @@ ZuPtr<ZuExtractArchive> ZipCreateArchive::reopen(ZuArchiveContext* context, ZipC
         return {};
     ZuPtr<ZipExtractArchive> const archive = ZipExtractArchive::create();
     archive->initialize(session_, archiveOptions_, itemOptions_, stream, rootFolder_);
-    archive->adoptDirectory(end, centralExtraData_, centralMethod_, linkCount_);
+    archive->adoptDirectory(end, centralExtraData_, centralMethod_, signatureEngine_, linkCount_);
     return archive;
 }

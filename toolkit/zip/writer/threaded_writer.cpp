@@ -14,6 +14,15 @@ ZuArchiveItem* ZipCreateArchiveMT::copyItem(ZuArchiveContext* context, ZuExtract
     return ZipCreateArchive::copyItem(context, source, item, folder, stat, options);
 }
 
+ZuArchiveItem* ZipCreateArchiveMT::addExistingItemAltStream(ZuArchiveContext* context, ZuExtractArchive* source,
+                                                            ZuArchiveItem* sourceStream, ZuArchiveItem* item,
+                                                            wchar_t const* name, unsigned int kind,
+                                                            ZuItemOptions* options, unsigned int flags)
+{
+    std::lock_guard const lock(copyMutex_);
+    return ZipCreateArchive::addExistingItemAltStream(context, source, sourceStream, item, name, kind, options, flags);
+}
+
 ZuArchiveItem* ZipCreateArchiveMT::addItemBeginEx(ZuArchiveContext*, ZuStat&, ZuArchiveFolder*, ZuPtr<ZuStream>& out,
                                                   ZuItemOptions*, unsigned int)
 {

@@ -20,6 +20,9 @@ public:
                     unsigned int flags) override;
     ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
                             ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
+    ZuArchiveItem* addExistingItemAltStream(ZuArchiveContext* context, ZuExtractArchive* source,
+                                            ZuArchiveItem* sourceStream, ZuArchiveItem* item, wchar_t const* name,
+                                            unsigned int kind, ZuItemOptions* options, unsigned int flags) override;
     // Data that arrive bit by bit can't be written beside others: nothing is added.
     ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                   ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) override;

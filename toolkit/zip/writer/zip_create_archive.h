@@ -9,7 +9,10 @@
 #include "zip/crypto/object_vector.h"
 #include "zip/records/central_dir_end.h"
 #include "zip/records/central_extra_data.h"
+#include "zip/signature/signature_engine.h"
 #include "zip/writer/create_item_data.h"
+
+#include <Brimcore/archive/items/alternate_streams.h>
 
 #include <functional>
 
@@ -20,10 +23,16 @@ inline constexpr unsigned int streamed = 0x200;
 
 } // namespace ZipArchiveFlag
 
-class ZipCreateArchive : public CreateArchive, public TakesCentralExtraData {
+class ZipCreateArchive : public CreateArchive,
+                         public ZuCreateArchiveAltStream,
+                         public ZuZipEvidenceRecordList,
+                         public TakesCentralExtraData,
+                         public TakesCertificates {
 public:
     static ZuPtr<ZipCreateArchive> create() { return makeObject<ZipCreateArchive>(); }
 
+    unsigned int addRef() override { return doAddRef(); }
+    unsigned int release() override { return doRelease(); }
     void* getInterface(unsigned int id) override;
     ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_ZIP; }
 
@@ -45,6 +54,14 @@ public:
     ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
                             ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
 
+    // alt_streams.cpp. The item is one of this writer's.
+    ZuArchiveItem* addItemAltStream(ZuArchiveContext* context, ZuArchiveItem* item, wchar_t const* name,
+                                    unsigned int kind, ZuStream* data, ZuItemOptions* options,
+                                    unsigned int flags) override;
+    ZuArchiveItem* addExistingItemAltStream(ZuArchiveContext* context, ZuExtractArchive* source,
+                                            ZuArchiveItem* sourceStream, ZuArchiveItem* item, wchar_t const* name,
+                                            unsigned int kind, ZuItemOptions* options, unsigned int flags) override;
+
     // save_archive.cpp
     // 104 for one that is too long: when the archive is saved, it would cost all of it.
     void setComment(wchar_t const* comment) override;
@@ -53,6 +70,10 @@ public:
     ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
     // The archive's own extra fields, taken over from the archive that this one replaces.
     void setCentralExtraData(unsigned char const* data, unsigned int size) override;
+    // Certificates that go into the archive, by the id of the extra field that holds them.
+    void setCertificateStore(unsigned short id, ZuCertificateStore* store) override;
+    unsigned int getEvidenceRecordCount() override;
+    ZuPtr<ZuZipEvidenceRecord> getEvidenceRecord(unsigned int index) override;
 
 protected:
     ~ZipCreateArchive() override;
@@ -127,6 +148,8 @@ protected:
     // item_hashes.cpp
     void setupHash(ZuStream* stream, ZuItemOptions* options, ZipCreateItemData& data);
     void saveHash(ZipCreateItemData& data);
+    // Makes the signatures that setupHash listed; answers how many.
+    unsigned int signHash(ZipCreateItemData& data);
 
     // encryption_setup.cpp
     // Both write what has to stand in front of the encrypted data.
@@ -141,11 +164,14 @@ protected:
 
 private:
     // item_pipeline.cpp
+    // Begins where the stream stands.
+    static Feed feedOf(ZuStream* source);
     // An empty feed leaves an item without data.
     void saveItem(ZuCompressMethod method, Feed const& feed, bool canRepeat, ZuItemOptions* options,
                   ZipCreateItemData& data);
 
     // encryption_setup.cpp
+    bool encryptsNewItems(ZuItemOptions& options) const;
     struct Secret;
     // False when neither password nor certificate was given. Without an item it is the directory's encryption.
     bool setupStrongEncryption(ArchiveContext* context, ZU_ENCRYPT_METHOD algorithm, unsigned int keyBits,
@@ -164,10 +190,14 @@ private:
     ZuPtr<ZuStream> windowsOver(ZuStream* archive);
     void writeCopy(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                    ZipCreateItemData& data);
+    void copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
+                   ZipCreateItemData& data);
+    unsigned short getCopyOptions(ZipArchiveItem& sourceItem, ZuItemOptions& options) const;
+    void signCopy(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZuItemOptions& options,
+                  ZipCreateItemData& data);
+    void keepCertificates(ZuExtractArchive& source);
     ZuArchiveItem* addForeignItem(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem,
                                   ZuStat& stat, ZuArchiveFolder* folder, ZuItemOptions* options);
-    void copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
-                       ZipArchiveItem& owner, ZuItemOptions* options);
     void copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem, std::span<unsigned char const> localFields,
                  ZipCreateItemData& data);
     void dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data);
@@ -177,18 +207,40 @@ private:
                      ZipCreateItemData& data);
     void requireContext(ZipCreateItemData& data);
 
+    // alt_streams.cpp
+    ZipArchiveItem& ownerOfStreams(ZuArchiveItem* item);
+    void describeAltStream(ZipArchiveItem& stream, wchar_t const* name, ZipArchiveItem& owner);
+    void attachAltStream(ZipArchiveItem& owner, unsigned int kind, ZipCreateItemData& data);
+    void writeAltStreamCopy(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
+                            ZuItemOptions* options, ZipCreateItemData& data);
+    void copyAltStream(ZuArchiveContext* context, ZuExtractArchive* source, ZipArchiveItem& stream,
+                       ZipArchiveItem& owner, ZuItemOptions* options);
+
+    // item_hashes.cpp
+    bool signsEverything() const;
+    void requestSignatures(ZuItemOptions& options, ZipCreateItemData& data);
+    // 1120 when none could be made though each item must have one.
+    void saveSignatures(ZipCreateItemData& data);
+    void sign(ZipSignRequest const& request, ZipCreateItemData& data);
+
     // save_archive.cpp, central_headers.cpp
     struct Directory;
-    void refuseSignatures() const;
     void writeArchiveStart();
+    void saveProgramSettings(ZuSfxEngine& engine, ZuSfxOptions& settings);
     void setupDirectoryEncryption(ZuArchiveContext* context);
     void openDirectory(Directory& directory, ArchiveContext* context);
+    void hashDirectory(Directory& directory);
     void closeDirectory(Directory& directory);
+    void signDirectory(Directory& directory, ArchiveContext* context);
+    void writeArchiveFields(Directory& directory);
     void writeCentralHeaders(Directory& directory, ArchiveContext* context);
     unsigned long long takeRoomInVolume(unsigned int size, unsigned int behind);
     void directoryFailed(ZuArchiveContext* context, unsigned int status);
     ZuPtr<ZuExtractArchive> reopen(ZuArchiveContext* context, ZipCentralDirEnd const& end);
 
+    ZuPtr<ZipDS> signatureEngine_;
+    // Of the archives that signed items were copied from.
+    std::vector<ZuPtr<ZuCertificateStore>> certificateStores_;
     // Shared with other writers through the context.
     ZuPtr<ObjectVector> encryptMethodCache_;
     // While it is set, every item is encrypted with it.

@@ -27,6 +27,8 @@ inline constexpr unsigned int sequential = 0x02;
 // The directory's encryption and recipients aren't carried over to a rewritten archive.
 inline constexpr unsigned int newDirectoryKey = 0x08;
 inline constexpr unsigned int exclusive = 0x20;
+// An OpenPGP message as text. One with a comment is written so in any case.
+inline constexpr unsigned int armor = 0x40;
 
 } // namespace ZuArchiveOption
 

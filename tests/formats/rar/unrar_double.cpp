@@ -1,0 +1,228 @@
+// Stands in for the library that reads RAR archives, and behaves as it does towards its caller. Its archives are lines
+// of text behind the signature:
+//
+//   comment=text           of the archive
+//   headers=password       they are encrypted
+//   next=file              the volume behind this one
+//   name|kind|password|data
+//
+// A kind is a folder, a link or lost (a link of which nothing is left), windows (made there), from and to (the entry
+// began in the volume before, or goes on in the next), or the number with which its extraction fails.
+
+#include "formats/rar/unrar_library.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr int goOn = 0;
+
+struct Entry {
+    std::string name, kind, password, data;
+};
+
+std::string utf8(wchar_t const* text)
+{
+    std::string bytes;
+    for (; *text; ++text) {
+        if (*text >= 0x80)
+            bytes += static_cast<char>(0xC0 | *text >> 6);
+        bytes += static_cast<char>(*text < 0x80 ? *text : 0x80 | (*text & 0x3F));
+    }
+    return bytes;
+}
+
+void put(auto& field, std::string const& text)
+{
+    std::copy_n(text.begin(), std::min(text.size(), field.size() - 1), field.begin());
+}
+
+struct Archive {
+    std::string path, comment, headerPassword, nextVolume;
+    std::vector<Entry> entries;
+    std::size_t next = 0;
+    Rar::Callback* callback = nullptr;
+    long context = 0;
+    // What every further header gives.
+    int closedBy = 0;
+
+    int load(std::string const& file)
+    {
+        std::ifstream in(file);
+        std::string line;
+        if (!in)
+            return Rar::openFailed;
+        if (!std::getline(in, line) || line != "Rar!\x1A")
+            return Rar::badArchive;
+        path = file;
+        nextVolume.clear();
+        entries.clear();
+        next = 0;
+        while (std::getline(in, line)) {
+            std::istringstream fields(line);
+            Entry entry;
+            if (line.starts_with("comment="))
+                comment = line.substr(8);
+            else if (line.starts_with("headers="))
+                headerPassword = line.substr(8);
+            else if (line.starts_with("next="))
+                nextVolume = line.substr(5);
+            else if (std::getline(fields, entry.name, '|') && std::getline(fields, entry.kind, '|') &&
+                     std::getline(fields, entry.password, '|') && (std::getline(fields, entry.data), true))
+                entries.push_back(entry);
+        }
+        return Rar::success;
+    }
+
+    int ask(unsigned int message, void* buffer, long argument) const
+    {
+        return callback ? callback(message, context, reinterpret_cast<long>(buffer), argument) : -1;
+    }
+
+    int unlock(std::string const& password)
+    {
+        std::array<wchar_t, 512> wide{};
+        std::array<char, 512> narrow{};
+        int answer = ask(Rar::needWidePassword, wide.data(), wide.size());
+        if (answer == goOn && wide.front() == 0)
+            answer = ask(Rar::needPassword, narrow.data(), narrow.size());
+        std::string const given = wide.front() ? utf8(wide.data()) : narrow.data();
+        if (answer == goOn && given == password)
+            return Rar::success;
+        if (answer == goOn && !given.empty())
+            return Rar::wrongPassword;
+        closedBy = Rar::badData;
+        return Rar::missingPassword;
+    }
+
+    int openNext()
+    {
+        constexpr unsigned int wideVolume = 3;
+        enum : long { missing = 0, opened = 1 };
+
+        std::array<char, 2048> volume{};
+        std::array<wchar_t, 2048> wide{};
+        put(volume, path.substr(0, path.rfind('/') + 1) + nextVolume);
+        while (::access(volume.data(), R_OK) != 0) {
+            if (ask(wideVolume, wide.data(), missing) != goOn ||
+                ask(Rar::changeVolume, volume.data(), missing) != goOn) {
+                closedBy = Rar::endOfArchive;
+                return Rar::openFailed;
+            }
+        }
+        ask(wideVolume, wide.data(), opened);
+        ask(Rar::changeVolume, volume.data(), opened);
+        return load(volume.data());
+    }
+
+    int readHeader(RARHeaderDataEx& header)
+    {
+        if (closedBy != 0)
+            return closedBy;
+        if (!headerPassword.empty()) {
+            if (int const code = unlock(headerPassword))
+                return code;
+            headerPassword.clear();
+        }
+        while (next == entries.size()) {
+            if (nextVolume.empty())
+                return Rar::endOfArchive;
+            if (int const code = openNext())
+                return code;
+        }
+        Entry const& entry = entries[next++];
+        bool const isAscii = std::ranges::all_of(entry.name, [](char c) { return c > 0; });
+        if (isAscii)
+            put(header.FileNameW, entry.name);
+        put(header.FileName, entry.name);
+        header.Flags = (entry.kind == "from" ? Rar::continuation : 0U) | (entry.kind == "to" ? Rar::continued : 0U) |
+                       (entry.password.empty() ? 0U : Rar::encrypted);
+        header.PackSize = header.UnpSize = entry.data.size();
+        header.HostOS = entry.kind == "windows" ? 2 : 3;
+        header.FileAttr = entry.kind == "windows" ? 0x20 : entry.kind == "folder" ? S_IFDIR | 0755 : S_IFREG | 0640;
+        header.FileTime = (44 << 9 | 2 << 5 | 29) << 16 | 12 << 11;
+        header.FileCRC = 0x12345678;
+        header.Method = '3';
+        return Rar::success;
+    }
+
+    // All of the entry that was read last.
+    int gather(std::string& data)
+    {
+        data = entries[next - 1].data;
+        while (entries[next - 1].kind == "to") {
+            if (int const code = openNext())
+                return code;
+            data += entries[next++].data;
+        }
+        return Rar::success;
+    }
+
+    int extract(char const* file)
+    {
+        Entry const entry = entries[next - 1];
+        if (!entry.password.empty()) {
+            if (int const code = unlock(entry.password))
+                return code;
+        }
+        if (int const code = std::atoi(entry.kind.c_str()))
+            return code;
+        if (entry.kind == "link")
+            return ::symlink(entry.data.c_str(), file) == 0 ? Rar::success : Rar::createFailed;
+        std::string data;
+        if (int const code = gather(data))
+            return code;
+        return entry.kind == "lost" || std::ofstream(file) << data ? Rar::success : Rar::createFailed;
+    }
+};
+
+} // namespace
+
+extern "C" {
+
+__attribute__((visibility("default"))) void* RAROpenArchiveEx(RAROpenArchiveDataEx* request)
+{
+    auto* const archive = new Archive;
+    request->OpenResult = archive->load(request->ArcName);
+    if (request->OpenResult != Rar::success) {
+        delete archive;
+        return nullptr;
+    }
+    if (request->CmtBufSize > archive->comment.size())
+        std::strcpy(request->CmtBuf, archive->comment.c_str());
+    return archive;
+}
+
+__attribute__((visibility("default"))) int RARReadHeaderEx(void* handle, RARHeaderDataEx* header)
+{
+    return static_cast<Archive*>(handle)->readHeader(*header);
+}
+
+__attribute__((visibility("default"))) int RARProcessFile(void* handle, int operation, char*, char* file)
+{
+    auto& archive = *static_cast<Archive*>(handle);
+    std::string skipped;
+    return operation == Rar::skipFile ? archive.gather(skipped) : archive.extract(file);
+}
+
+__attribute__((visibility("default"))) void RARSetCallback(void* handle, Rar::Callback* callback, long context)
+{
+    static_cast<Archive*>(handle)->callback = callback;
+    static_cast<Archive*>(handle)->context = context;
+}
+
+__attribute__((visibility("default"))) int RARCloseArchive(void* handle)
+{
+    delete static_cast<Archive*>(handle);
+    return Rar::success;
+}
+
+} // extern "C"

@@ -1,0 +1,191 @@
+#include "archive/writer/verified_copy.h"
+#include "foundation/text_streams/eol_translation_stream.h"
+#include "openpgp/reader/message_reader.h"
+#include "openpgp/writer/message_writer.h"
+
+#include <Brimcore/foundation/file_names.h>
+
+namespace {
+
+constexpr unsigned int states = 0x7, allStates = 0xF;
+constexpr unsigned int notKept = 3;
+
+} // namespace
+
+void* PGPCreateArchive::getInterface(unsigned int id)
+{
+    void* const part = partOf<PGPCreateArchive>(this, id);
+    return part ? part : CreateArchive::getInterface(id);
+}
+
+void PGPCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
+                                  ZuArchiveOptions* options, unsigned int flags)
+{
+    CreateArchive::initialize(session, context, stream, options, flags | ZuArchiveFlag::singleItem);
+}
+
+void PGPCreateArchive::requireEmpty() const
+{
+    if (!stream_)
+        throw ZuException(ZuStatus::notOpen);
+    if (item_)
+        throw ZuException(ZuStatus::invalidTarget);
+}
+
+void PGPCreateArchive::insertItem(ZuStat& stat, unsigned int addFlags)
+{
+    if (ZuString const path = stat.getName(); !path.empty())
+        stat.setName(zuFileNameFindName(path));
+    item_ = PGPArchiveItem::create();
+    item_->setFlags(addFlags & states, allStates);
+    item_->setStat(stat, 0);
+    rootFolder_->insertItem(item_, 0);
+}
+
+void PGPCreateArchive::endItem(ZuArchiveContext* context, unsigned int result)
+{
+    if (ArchiveContext* const own = nestedOuter_ ? nullptr : ownContext(context))
+        own->notifyProgressEnd(this, item_, ZU_PROGRESS_ADD_ITEM, nullptr, result);
+}
+
+template <class Action>
+void PGPCreateArchive::guardItem(ZuArchiveContext* context, Action const& action)
+{
+    auto const giveUp = [&](unsigned int status) {
+        endItem(context, status);
+        abort(context);
+    };
+    try {
+        action();
+    } catch (ZuException const& failure) {
+        giveUp(failure.getStatus());
+        throw;
+    } catch (...) {
+        giveUp(ZuStatus::foreignException);
+        throw;
+    }
+}
+
+ZuArchiveItem* PGPCreateArchive::addItemBegin(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                              ZuPtr<ZuStream>& out, ZuItemOptions* options)
+{
+    return addItemBeginEx(context, stat, folder, out, options, ZuWriterAdd::usual);
+}
+
+ZuArchiveItem* PGPCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder*,
+                                                ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
+{
+    requireEmpty();
+    guardItem(context, [&] {
+        insertItem(stat, addFlags);
+        ArchiveContext* const own = nestedOuter_ ? nullptr : ownContext(context);
+        if (own)
+            throwIfCancelled(own->notifyProgressBegin(this, item_, ZU_PROGRESS_ADD_ITEM, nullptr, item_->getSize()));
+        // Only who says so has text. What merely looks like it would come back with other line ends.
+        ZU_CONTENT_TYPE const type =
+            options && options->getContentType() == ZU_CONTENT_TEXT ? ZU_CONTENT_TEXT : ZU_CONTENT_BINARY;
+        initPGP(context, type);
+        ZuPtr<ZuStream> target = &innermost();
+        if (type == ZU_CONTENT_TEXT)
+            target = EOLTranslationStream::create(target, ZU_EOL_CRLF, 0);
+        progress_ = ProgressStream::create(context, this);
+        progress_->reset(target, item_, ZU_PROGRESS_COMPRESS, item_->getSize(), nullptr);
+        out = progress_;
+    });
+    return item_;
+}
+
+ZuArchiveItem* PGPCreateArchive::addItemEnd(ZuArchiveContext* context, bool keep)
+{
+    if (!progress_)
+        return nullptr;
+    if (!keep) {
+        endItem(context, notKept);
+        abort(context);
+        return nullptr;
+    }
+    guardItem(context, [&] {
+        progress_->close();
+        progress_ = nullptr;
+        item_->setSize(innermost().tell());
+    });
+    endItem(context, 0);
+    return item_;
+}
+
+ZuArchiveItem* PGPCreateArchive::addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                         ZuStream* data, ZuItemOptions* options)
+{
+    return addItemEx(context, stat, folder, nullptr, data, options, ZuWriterAdd::usual);
+}
+
+ZuArchiveItem* PGPCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                           wchar_t const*, ZuStream* data, ZuItemOptions* options,
+                                           unsigned int addFlags)
+{
+    ZuPtr<ZuStream> out;
+    addItemBeginEx(context, stat, folder, out, options, addFlags);
+    if (data)
+        guardItem(context, [&] { data->copyTo(out, zuCopyAll, nullptr, nullptr); });
+    return addItemEnd(context, true);
+}
+
+ZuArchiveItem* PGPCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                                          ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
+{
+    constexpr unsigned int decoded = ZuExtractFlag::verify | 0x2;
+
+    if (!source || !item)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (item->getFlags() & ZuItemFlag::folder)
+        return nullptr;
+    requireEmpty();
+    ZuStat described;
+    item->getStat(described, 0, nullptr);
+    if (stat)
+        described.copy(*stat);
+    ZuPtr<ArchiveContext> own = ownContext(context);
+    if (!own)
+        own = ArchiveContext::create(session_);
+    ZuPtr<ZuStream> const data = source->extractStream(own, item, decoded);
+    ZuPtr<ZuStream> out;
+    addItemBeginEx(context, described, folder, out, options, ZuWriterAdd::copied);
+    guardItem(context, [&] { copyVerified(own, *source, *item, data, out); });
+    return addItemEnd(context, true);
+}
+
+unsigned int PGPCreateArchive::abort(ZuArchiveContext*)
+{
+    progress_ = nullptr;
+    dropLayers();
+    unsigned int const result = deleteArchive();
+    // What is left of it elsewhere than in a file isn't written on, either.
+    stream_ = nullptr;
+    return result;
+}
+
+ZuPtr<ZuExtractArchive> PGPCreateArchive::save(ZuArchiveContext* context)
+{
+    if (!stream_)
+        throw ZuException(ZuStatus::notOpen);
+    if (!item_) {
+        abort(context);
+        return {};
+    }
+    addItemEnd(context, true);
+    ZuPtr<ZuStream> written;
+    try {
+        finishMessage(context);
+        written = makeExtractStream(context, nullptr);
+    } catch (...) {
+        abort(context);
+        throw;
+    }
+    item_->setFlags(ZuItemFlag::unchanged, allStates);
+    if (!written)
+        return {};
+    ZuPtr<PGPExtractArchive> const reader = PGPExtractArchive::create();
+    reader->initialize(session_, archiveOptions_, itemOptions_, written, rootFolder_);
+    reader->initializeStream(written);
+    return reader;
+}
