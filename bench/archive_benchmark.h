@@ -63,7 +63,14 @@ public:
         rusage ignored;
         isComplete = succeedsApart(makeSamples, ignored);
     }
-    ~SampleFolder() { std::filesystem::remove_all(path_); }
+    ~SampleFolder()
+    {
+        // Services that a tool has started there clear up at the same time.
+        std::error_code failure;
+        do
+            std::filesystem::remove_all(path_, failure);
+        while (failure == std::errc::no_such_file_or_directory);
+    }
 
     bool isComplete;
 

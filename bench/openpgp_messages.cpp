@@ -17,6 +17,7 @@ void makeSamples()
         large << sampleText() << sampleBinary();
     run("mkdir -m 700 home && " + gpg + "--quick-gen-key someone rsa2048 sign && " + gpg +
         "--export-secret-keys > secret.gpg");
+    run(gpg + "-o encrypted.gpg -c large && " + gpg + "-o signed.gpg -s large");
 }
 
 namespace {
@@ -48,9 +49,19 @@ void sign()
     write(options);
 }
 
+// Without opening, which reads a message that isn't sequential once more.
+void read(wchar_t const* message)
+{
+    unpack(message, ZuArchiveOption::sequential, ZU_ARCHIVE_OPENPGP);
+}
+
 MEASURE(encryptLarge, encrypt());
 COMPARE(encryptLarge_gpg, gpg + "-o out -c large");
 MEASURE(signLarge, sign());
 COMPARE(signLarge_gpg, gpg + "-o out -s large");
+MEASURE(decryptLarge, read(L"encrypted.gpg"));
+COMPARE(decryptLarge_gpg, gpg + "-o out -d encrypted.gpg");
+MEASURE(verifyLarge, read(L"signed.gpg"));
+COMPARE(verifyLarge_gpg, gpg + "-o out -d signed.gpg");
 
 } // namespace
