@@ -30,6 +30,17 @@ inline void run(std::string const& command)
         throw std::runtime_error(command);
 }
 
+// 100,000 small files below the folder "many".
+inline void makeManyFiles()
+{
+    for (unsigned int i = 0; i < 100'000; ++i) {
+        std::string const folder = "many/" + std::to_string(i / 1000);
+        if (i % 1000 == 0)
+            std::filesystem::create_directories(folder);
+        std::ofstream(folder + '/' + std::to_string(i)).write(sampleText().data() + i * 10, 1000);
+    }
+}
+
 // An exception ends the process with its message.
 inline bool succeedsApart(std::function<void()> const& task, rusage& used)
 {
@@ -125,9 +136,9 @@ struct Toolkit {
         options->setFlags(flags);
         return zuOpenArchiveFile(session, context, archive, type, options);
     }
-    ZuPtr<ZuCreateArchiveFile> create(wchar_t const* archive) const
+    ZuPtr<ZuCreateArchiveFile> create(wchar_t const* archive, ZU_ARCHIVE_TYPE type = ZU_ARCHIVE_ZIP) const
     {
-        return zuCreateArchiveFile(session, context, archive, ZU_ARCHIVE_ZIP, nullptr, nullptr);
+        return zuCreateArchiveFile(session, context, archive, type, nullptr, nullptr);
     }
 };
 

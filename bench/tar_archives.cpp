@@ -4,12 +4,7 @@
 
 void makeSamples()
 {
-    for (unsigned int i = 0; i < 100'000; ++i) {
-        std::string const folder = "many/" + std::to_string(i / 1000);
-        if (i % 1000 == 0)
-            std::filesystem::create_directories(folder);
-        std::ofstream(folder + '/' + std::to_string(i)).write(sampleText().data() + i * 10, 1000);
-    }
+    makeManyFiles();
     // Empty on the disk: writing and reading it there would be all that is measured.
     run("truncate -s 4G large && tar cf many.tar many && tar cf large.tar large");
 }

@@ -1,10 +1,12 @@
 // What counts as newer. Scans, renames, deletions and copies all go by the same rules:
 //
-// - A file that isn't as the state lists or the scans know it has been saved since, or another one was moved there with
-//   its own, older time. It is never replaced or deleted before the next scan has seen it.
+// - A file that isn't as the state lists or the scans know it has been saved since. It is never replaced or deleted
+//   before the next scan has seen it.
 // - Of two changes of one item the later one wins. A save is as late as the file's time, a deletion as the first scan
 //   that missed the item. What has vanished while the engine didn't run can have been deleted at any time, so there any
 //   save wins. A deletion that meets a save which no scan has seen is forgotten.
+// - A file that was moved over a known one has brought its own, older time along, and can have come at any moment. It is
+//   newer than a deletion; beside a save both are kept.
 // - What has got another name wasn't deleted. So any save under the old name is newer.
 // - What only one state list knows, neither knows.
 

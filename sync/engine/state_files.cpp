@@ -252,6 +252,8 @@ void SyncPair::stateMissingIndex()
 void SyncPair::writeStateLists()
 {
     lastStateWrite = localTime();
+    // In the plain tree a folder can take a file's entry over, and leaves the container's alone.
+    forgetWhatOneListKnows();
     refreshRenameIds(*this);
     if (stateFolder.empty()) {
         dirty = false;

@@ -218,37 +218,32 @@ TEST(Certificate, HandsKeysToItsHolderOnly)
     TestCertificate const made = makeCertificate({.subject = {{NID_commonName, "recipient"}}});
     TestCertificate const other = makeCertificate({.subject = {{NID_commonName, "other"}}});
     ZuPtr<CryptoKey> const key = session->createKey(ZU_ENCRYPT_AES_256, nullptr, 256, false);
-    auto const import = [&](ZuPtr<X509CertApple> const& certificate, ZuBuffer const& data, unsigned int flags) {
+    ZuBuffer blob;
+    made.object()->exportKey(session, key, blob, 0x10000);
+    ASSERT_EQ(blob.size(), 268);
+    EXPECT_EQ(hexOf(blob.span().first(12)), "010200001066000000a40000");
+    EXPECT_EQ(hexOf(made.object(true)->importKey(session, blob.bytes(), blob.size(), 0)->getKey()),
+              hexOf(key->getKey()));
+
+    auto const import = [&](ZuPtr<X509CertApple> const& certificate, ZuBuffer const& data, unsigned int flags = 0) {
         return statusOf([&] { certificate->importKey(session, data.bytes(), data.size(), flags); });
     };
-    constexpr unsigned int withOaep = 0x40;
-    for (auto const& [flags, padding] : {std::pair(0u, "pkcs1"), {withOaep, "oaep"}}) {
-        SCOPED_TRACE(padding);
-        ZuBuffer blob;
-        made.object()->exportKey(session, key, blob, 0x10000 | flags);
-        ASSERT_EQ(blob.size(), 268);
-        EXPECT_EQ(hexOf(blob.span().first(12)), "010200001066000000a40000");
-        EXPECT_EQ(hexOf(made.object(true)->importKey(session, blob.bytes(), blob.size(), flags)->getKey()),
-                  hexOf(key->getKey()));
+    EXPECT_EQ(import(made.object(), blob), 506);
+    EXPECT_EQ(import(other.object(true), blob), 506);
+    EXPECT_EQ(import(made.object(true), blob, 0x40), 506) << "the other padding is not offered";
+    ZuBuffer changed = blob;
+    changed.bytes()[4] = 0x0E;
+    EXPECT_EQ(import(made.object(true), changed), 506) << "too long a key for AES-128";
+    changed.assign(blob.bytes(), 267);
+    EXPECT_EQ(import(made.object(true), changed), 506);
+    changed.bytes()[0] = 2;
+    EXPECT_EQ(import(made.object(true), changed), 104);
 
-        EXPECT_EQ(import(made.object(), blob, flags), 506);
-        EXPECT_EQ(import(other.object(true), blob, flags), 506);
-        EXPECT_EQ(import(made.object(true), blob, flags ^ withOaep), 506);
-        ZuBuffer changed = blob;
-        changed.bytes()[4] = 0x0E;
-        EXPECT_EQ(import(made.object(true), changed, flags), 506) << "too long a key for AES-128";
-        changed.assign(blob.bytes(), 267);
-        EXPECT_EQ(import(made.object(true), changed, flags), 506);
-        changed.bytes()[0] = 2;
-        EXPECT_EQ(import(made.object(true), changed, flags), 104);
-
-        std::vector<unsigned char> encrypted(256);
-        zuReverse(encrypted.data(), blob.bytes() + 12, 256);
-        EXPECT_TRUE(succeeds("openssl pkeyutl -decrypt -pkeyopt rsa_padding_mode:"s + padding + " -inkey " +
-                             writePem(folder / "k.pem", made.key.get()) + " -in " +
-                             writeBytes(folder / "e", encrypted) + " -out " + (folder / "d").native()));
-        EXPECT_EQ(readFile(folder / "d"), std::string(key->getKey().begin(), key->getKey().end()));
-    }
+    std::vector<unsigned char> encrypted(256);
+    zuReverse(encrypted.data(), blob.bytes() + 12, 256);
+    EXPECT_TRUE(succeeds("openssl pkeyutl -decrypt -inkey " + writePem(folder / "k.pem", made.key.get()) + " -in " +
+                         writeBytes(folder / "e", encrypted) + " -out " + (folder / "d").native()));
+    EXPECT_EQ(readFile(folder / "d"), std::string(key->getKey().begin(), key->getKey().end()));
 }
 
 TEST(KeyFolder, KeepsIdentitiesUnderTheirPassphrase)

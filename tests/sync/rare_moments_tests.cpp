@@ -243,6 +243,28 @@ TEST_F(RareMoments, ARenamedFolderTakesTheNameOfADeletedFile)
     expectAgreement({{"a/", ""}, {"a/c", "another"}});
 }
 
+TEST_F(RareMoments, ARenamedFolderTakesTheNameOfAFileThatWasSavedAndDeleted)
+{
+    savePlain("a", "text");
+    savePlain("b/c", "another");
+    cycle();
+    ++now;
+    savePlain("a", "saved once more");
+    pair->scanForUpdates(pair->sourceTree(), 500);
+    fs::remove(inside / "a");
+    fs::rename(inside / "b", inside / "a");
+    pair->scanForUpdates(pair->sourceTree(), 500);
+    pair->scanForDeletes(pair->sourceTree(), 500);
+    pair->resolveRename(pair->sourceTree(), pair->destTree());
+    pair->scanDestChanges();
+    pair->syncChanges();
+    pair->syncEnd();
+    for (int i = 0; i < 3; ++i)
+        cycle();
+    EXPECT_EQ(plainTree(), encryptedTree());
+    EXPECT_EQ(plain("a/c"), "another");
+}
+
 // By the time of the second renaming the scan has been there.
 TEST_F(RareMoments, ASaveInAFolderThatIsRenamedTwice)
 {

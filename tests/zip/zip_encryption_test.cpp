@@ -133,7 +133,7 @@ TEST_F(ZipTest, RewrittenDirectoriesKeepTheirRecipients)
         answers->recipients->add(recipient->object(), 6, nullptr);
     ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
     interfaceOf<ZuArchiveOptionsCD>(static_cast<ZuArchiveOptions*>(options))
-        ->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, ZuEncryptFlag::certificates);
+        ->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, ZuEncryptFlag::certificates | ZuEncryptFlag::simplePadding);
     ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
     add(context, writer, L"a", "content", itemOptions());
     ASSERT_TRUE(writer->saveFile(context, 0));

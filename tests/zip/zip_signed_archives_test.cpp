@@ -1,5 +1,8 @@
 // What a reader makes of signed archives.
 
+#include "archive/create_archive.h"
+#include "archive/extract_archive.h"
+#include "archive/format_extras.h"
 #include "crypto/test_certificates.h"
 #include "helpers/test_stream.h"
 #include "zip/signature/report_log.h"
@@ -222,6 +225,30 @@ TEST_F(SignedArchives, TellWhetherTheSignerIsTrusted)
     write(signedBy(makeCertificate({.subject = {{NID_commonName, "Anna"}}})), files, itemOptions());
     EXPECT_EQ(open(), "21=0 22=40 20(Anna)=0 ");
     EXPECT_EQ(extract("text"), "21=0 22=40 20(Anna)=0 ");
+}
+
+// What stands in front of the entries may be compressed, too: certificates, and whatever else somebody puts there.
+TEST_F(SignedArchives, NobodyGetsLostAmongMillionsOfCertificates)
+{
+    std::string const comment = compressible(1'200'000);
+    TestCertificate const large = makeCertificate(
+        {.subject = {{NID_commonName, "Anna"}}, .extensions = {{NID_netscape_comment, comment.c_str()}}, .serial = 3},
+        &root);
+    ZuPtr<ZuArchiveOptions> const options = signedBy(large);
+    interfaceOf<ZuArchiveOptionsCD>(&*options)->setCompressMethodID(ZU_METHOD_DEFLATE, 5, 0);
+    write(options, files, itemOptions());
+    EXPECT_EQ(open(), "20=5 ");
+    EXPECT_EQ(extract("text"), "20=1105 ");
+
+    ZuPtr<ZuArchiveContext> const writing = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(writing, options);
+    add(writing, writer, L"file", "content", itemOptions());
+    std::string const field = "\x77\x77"s + std::string("\0\0\0\x02", 4) + std::string(0x2000000, 'x');
+    dynamic_cast<TakesCentralExtraData*>(interfaceOf<CreateArchive>(&*writer))
+        ->setCentralExtraData(reinterpret_cast<unsigned char const*>(field.data()), field.size());
+    writer->saveFile(writing, 0);
+    open();
+    EXPECT_EQ(interfaceOf<ExtractArchive>(&*reader)->getLoadStatus(), ZuStatus::damagedDirectory);
 }
 
 // A wrapper proves since when the archive in it exists, and has a signature of its own.

@@ -127,12 +127,13 @@ TEST_F(ZipSigning, ExtractionsTellWhetherTheArchiveIsGenuine)
 
 TEST_F(ZipSigning, OpensslConfirmsEachSignature)
 {
-    Files const files = {{"empty", ""},
-                         {"large", compressible(2'000'000)},
-                         {"noise", incompressible(5'000)},
-                         {"text", compressible(5'000)}};
-    for (unsigned int const flags : {0U, +ZuArchiveFlag::threaded, +ZuArchiveFlag::sequential}) {
+    constexpr unsigned int withDescriptors = 0x208;
+    for (unsigned int const flags : {0U, +ZuArchiveFlag::threaded, +ZuArchiveFlag::sequential, withDescriptors}) {
         SCOPED_TRACE(flags);
+        Files files = {{"empty", ""},
+                       {"large", compressible(2'000'000)},
+                       {"noise", incompressible(5'000)},
+                       {"text", compressible(5'000)}};
         ZuPtr<ZuArchiveContext> const context = newContext();
         ZuPtr<ZuCreateArchiveFile> const writer =
             zuCreateArchiveFileEx(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr,
@@ -140,10 +141,19 @@ TEST_F(ZipSigning, OpensslConfirmsEachSignature)
         for (auto const& [name, content] : files)
             add(context, writer, wideFromNative(name), content,
                 name == "text" ? itemOptions() : signedBy({{name == "noise" ? bertSigns : annaSigns, ZU_HASH_SHA256}}));
+        bool const takesPieces = !(flags & ZuArchiveFlag::threaded);
+        if (takesPieces) {
+            files["written"] = "content";
+            ZuStat stat = fileStat(L"written", 7);
+            ZuPtr<ZuStream> out;
+            writer->addItemBegin(context, stat, nullptr, out, signedBy({{annaSigns, ZU_HASH_SHA1}}));
+            out->write("content", 7);
+            writer->addItemEnd(context, true);
+        }
         ASSERT_TRUE(writer->saveFile(context, 0));
         EXPECT_EQ(signing->text, "29(Anna)=0 ");
-        EXPECT_EQ(signatures(),
-                  "empty sha256 Anna\nlarge sha256 Anna\nnoise sha256 Bert\ndirectory sha512 Anna\nend\n");
+        EXPECT_EQ(signatures(), "empty sha256 Anna\nlarge sha256 Anna\nnoise sha256 Bert\n"s +
+                                    (takesPieces ? "written sha1 Anna\n" : "") + "directory sha512 Anna\nend\n");
         EXPECT_EQ(difference(readAll(newContext()), files), "");
 
         // They complain of what stands behind the directory, and go on.

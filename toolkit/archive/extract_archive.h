@@ -53,6 +53,8 @@ public:
     unsigned int getLoadStatus() const { return loadStatus_; }
 
 protected:
+    // As initializeStream, for formats that can't be read front to back: what comes down a pipe is copied first.
+    bool initializeWayBack(ZuStream* stream);
     // target, with the line ends that the extraction flags ask for.
     static ZuPtr<ZuStream> prepareExtractTarget(ZuStream* target, unsigned int flags);
     // Marks the targets of so many links.

@@ -14,6 +14,7 @@ inline constexpr unsigned int damagedHeader = 1251;
 
 class EntryChainReader : public ExtractArchive {
 public:
+    bool initializeStream(ZuStream* stream) override { return initializeWayBack(stream); }
     // Lists the entries in front of a damage.
     bool loadDirectory(ZuArchiveContext* context) override;
 

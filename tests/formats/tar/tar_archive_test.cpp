@@ -36,6 +36,7 @@ TEST_F(TarArchive, HoldsWhatOtherToolsPutIn)
     expectRead(full, "bsdtar cf " + tar + " --format=gnutar .");
     expectRead(full, python("GNU_FORMAT"));
     expectRead(full, python("PAX_FORMAT"));
+    expectRead(simple, "touch -d @0 empty && tar cf " + tar + " .");
 }
 
 TEST_F(TarArchive, GivesOtherToolsWhatItGot)

@@ -5,6 +5,7 @@
 #include "archive/options/archive_options.h"
 #include "archive/progress_stream.h"
 #include "archive/tree/base_archive_item.h"
+#include "foundation/files/file_stream.h"
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/sub_stream.h"
 #include "foundation/text_streams/eol_translation_stream.h"
@@ -109,6 +110,20 @@ bool ExtractArchive::initializeStream(ZuStream* stream)
     archiveStream_ = stream;
     if (!(stream->getStat(nullptr) & (ZuStreamState::canRewind | ZuStreamState::canSeek)))
         archiveFlags_ |= ZuArchiveFlag::sequential;
+    return true;
+}
+
+bool ExtractArchive::initializeWayBack(ZuStream* stream)
+{
+    if (!stream)
+        throw ZuException(ZuStatus::invalidArgument);
+    archiveFlags_ &= ~ZuArchiveFlag::sequential;
+    archiveStream_ = stream;
+    if (stream->getStat(nullptr) & ZuStreamState::canSeek)
+        return true;
+    archiveStream_ = FileStream::createTemp(archiveOptions_->getTempPath(), nullptr, ZuFileFlag::temporary);
+    stream->copyTo(archiveStream_, zuCopyAll, nullptr, nullptr);
+    archiveStream_->seek(0, ZU_SEEK_BEGIN);
     return true;
 }
 

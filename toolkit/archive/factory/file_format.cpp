@@ -263,20 +263,24 @@ ZU_ARCHIVE_TYPE FileFormat::checkHeader()
 
 ZU_ARCHIVE_TYPE FileFormat::checkVolume()
 {
+    using namespace std::string_view_literals;
     constexpr unsigned int volumeSize = 0x9900;
     ZuBuffer volume;
-    volume.allocate(volumeSize);
+    volume.allocate(volumeSize, true);
     stream_->seek(0, ZU_SEEK_BEGIN);
-    if (readFully(stream_, volume, volumeSize) < volumeSize)
-        return ZU_ARCHIVE_DETECT;
+    bool const isDisc = readFully(stream_, volume, volumeSize) == volumeSize;
     auto const holds = [&](std::size_t at, std::string_view text) {
         return std::memcmp(volume.bytes() + at, text.data(), text.size()) == 0;
     };
-    if (holds(0x8008, "CDROM"))
+    if (isDisc && holds(0x8008, "CDROM"))
         return ZU_ARCHIVE_HFS;
-    if (!holds(0x8001, "CD001"))
-        return ZU_ARCHIVE_DETECT;
-    return holds(0x9801, "NSR0") || holds(0x9801, "BEA0") ? ZU_ARCHIVE_UDF : ZU_ARCHIVE_ISO;
+    // Mostly a disc has the older directory, too.
+    if (isDisc && holds(0x8001, "CD001"))
+        return holds(0x9801, "NSR0") || holds(0x9801, "BEA0") ? ZU_ARCHIVE_UDF : ZU_ARCHIVE_ISO;
+    if (isDisc && holds(0x8001, "BEA01"))
+        return ZU_ARCHIVE_UDF;
+    // HFS+, without and with case in its names, each with its version.
+    return holds(0x400, "H+\0\4"sv) || holds(0x400, "HX\0\5"sv) ? ZU_ARCHIVE_HFS : ZU_ARCHIVE_DETECT;
 }
 
 ZU_ARCHIVE_TYPE FileFormat::checkEncoding(ZU_ARCHIVE_TYPE hint)

@@ -1,6 +1,9 @@
+#include "codecs/seven_zip/archive_details.h"
 #include "codecs/seven_zip/callbacks.h"
+#include "codecs/seven_zip/plugin_text.h"
 
 #include <algorithm>
+#include <clocale>
 #include <cwchar>
 #include <dlfcn.h>
 #include <new>
@@ -29,8 +32,12 @@ constexpr std::uint32_t crc = 19;
 constexpr std::uint32_t method = 22;
 constexpr std::uint32_t checkSum = 46;
 constexpr std::uint32_t unixMode = 53;
+constexpr std::uint32_t linkTarget = 54;
 
 } // namespace Property
+
+// The archive's own.
+constexpr std::uint32_t errorFlags = 71;
 
 struct CloseLibrary {
     void operator()(void* library) const { ::dlclose(library); }
@@ -78,6 +85,24 @@ std::optional<InterfaceId> formatOf(unsigned int archiveType)
 }
 
 // The properties of one item, each in the type that it has to have.
+// The locale in which the plug-in turns narrow names into wide ones.
+class Utf8Locale {
+public:
+    Utf8Locale() : before_(::uselocale(utf8())) {}
+    ~Utf8Locale() { ::uselocale(before_); }
+    Utf8Locale(Utf8Locale const&) = delete;
+    Utf8Locale& operator=(Utf8Locale const&) = delete;
+
+private:
+    static locale_t utf8()
+    {
+        static locale_t const locale = ::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+        return locale;
+    }
+
+    locale_t const before_;
+};
+
 class ItemProperties {
 public:
     ItemProperties(Context& context, std::uint32_t index) : context_(context), index_(index) {}
@@ -109,6 +134,11 @@ public:
         *std::copy_n(value_.characters, length, text) = 0;
         return true;
     }
+    std::wstring text(std::uint32_t property)
+    {
+        bool const isThere = fetch(property, PluginValue::text) && value_.characters;
+        return isThere ? wideFromPlugin(value_.characters) : std::wstring();
+    }
 
 private:
     bool fetch(std::uint32_t property, std::uint16_t type)
@@ -120,6 +150,7 @@ private:
     Context& context_;
     std::uint32_t const index_;
     PluginValue value_{};
+    Utf8Locale const locale_;
 };
 
 // Archives made on Unix tell the mode in a property of its own, or in the high half of the attributes.
@@ -254,4 +285,27 @@ int zuSevenZipExtract(void* handle, zuSevenZipCallbacks* callbacks)
 {
     constexpr std::uint32_t allItems = 0xFFFFFFFF;
     return extract(static_cast<Context*>(handle), nullptr, allItems, callbacks);
+}
+
+std::wstring sevenZipPath(void* handle, unsigned int index)
+{
+    return ItemProperties(*static_cast<Context*>(handle), index).text(Property::path);
+}
+
+std::wstring sevenZipLinkTarget(void* handle, unsigned int index)
+{
+    return ItemProperties(*static_cast<Context*>(handle), index).text(Property::linkTarget);
+}
+
+bool isSevenZipArchiveWhole(void* handle)
+{
+    constexpr std::uint32_t damagedHeaders = 0x02, missingStart = 0x08, missingEnd = 0x20;
+
+    auto const& context = *static_cast<Context*>(handle);
+    PluginValue value{};
+    bool const isKnown = context.archive->GetArchiveProperty(errorFlags, &value) == ZuSevenZipStatus::ok &&
+                         value.type == PluginValue::number32;
+    bool const isWhole = !isKnown || !(value.small & (damagedHeaders | missingStart | missingEnd));
+    context.clearValue(&value);
+    return isWhole;
 }

@@ -141,6 +141,7 @@ public:
     // Without indices, all items; their count is all ones then.
     virtual int Extract(std::uint32_t const* indices, std::uint32_t count, std::int32_t testMode,
                         IArchiveExtractCallback* callback) noexcept = 0;
+    virtual int GetArchiveProperty(std::uint32_t property, PluginValue* value) noexcept = 0;
 
 protected:
     ~IInArchive() = default;

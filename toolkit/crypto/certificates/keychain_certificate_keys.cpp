@@ -9,11 +9,6 @@ constexpr unsigned int otherForm = 0x20000;
 // Of formatSignatureData: archives hold all signatures in the order of RSA's.
 constexpr int signatureForm = EVP_PKEY_RSA;
 
-RsaPadding paddingOf(unsigned int flags)
-{
-    return flags & oaepPadding ? RsaPadding::oaep : RsaPadding::v15;
-}
-
 } // namespace
 
 bool X509CertApple::signHash(ZuSession*, ZuHash* hash, ZuBuffer& signature, unsigned int)
@@ -51,9 +46,9 @@ void X509CertApple::exportKey(ZuSession* session, CryptoKey* key, ZuBuffer& blob
     if (!session || !key || (flags & otherForm))
         throw ZuException(ZuStatus::invalidArgument);
     EVP_PKEY* const publicKey = X509_get0_pubkey(&certificate());
-    if (keyBlockSize(publicKey) == 0)
+    if (keyBlockSize(publicKey) == 0 || (flags & oaepPadding))
         throw ZuException(ZuStatus::keyNotWrapped);
-    blob = makeKeyBlob(publicKey, *key, paddingOf(flags));
+    blob = makeKeyBlob(publicKey, *key, RsaPadding::v15);
 }
 
 ZuPtr<CryptoKey> X509CertApple::importKey(ZuSession* session, unsigned char const* blob, unsigned int size,
@@ -61,13 +56,13 @@ ZuPtr<CryptoKey> X509CertApple::importKey(ZuSession* session, unsigned char cons
 {
     if (!session || !blob || size == 0 || (flags & otherForm) || blob[0] != keyBlobType)
         throw ZuException(ZuStatus::invalidArgument);
-    EvpKeyPtr const privateKey = key_ ? key_->unlock() : EvpKeyPtr();
+    EvpKeyPtr const privateKey = key_ && !(flags & oaepPadding) ? key_->unlock() : EvpKeyPtr();
     if (!privateKey)
         throw ZuException(ZuStatus::keyNotUnwrapped);
     auto* const provider = interfaceOf<CryptoProvider>(session);
     if (!provider)
         throw ZuException(ZuStatus::missingObject);
-    return openKeyBlob(privateKey.get(), {blob, size}, paddingOf(flags), *provider);
+    return openKeyBlob(privateKey.get(), {blob, size}, RsaPadding::v15, *provider);
 }
 
 void X509CertApple::clearPrivateKey()

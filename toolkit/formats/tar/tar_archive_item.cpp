@@ -29,6 +29,9 @@ void TarArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder*
 {
     unsigned short const wanted = stat.getUsageMask();
     BaseArchiveItem::getStat(stat, mode, relativeTo);
+    // Whoever wants the same archive from the same files each time may set all dates to 0.
+    if (wanted & ZuStatField::modifyDate)
+        stat.setModifyDate(modifyDate_);
     if (wanted & ZuStatField::groupId)
         stat.setGroupID(own_.groupId);
     if (wanted & ZuStatField::userId)

@@ -4,6 +4,9 @@
 #include "foundation/files/segment_names.h"
 
 #include <Brimcore/foundation/file_names.h>
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <filesystem>
 
 NumberedVolumeStream::NumberedVolumeStream(ZuSplitArchiveListener* listener, wchar_t const* name,
                                            std::initializer_list<wchar_t const*> extensions)
@@ -69,4 +72,11 @@ bool NumberedVolumeStream::askForFolder(unsigned int segment, ZuString& folder)
         return false;
     folder = folderOfAnswer(folder);
     return true;
+}
+
+bool mayHaveVolumes(wchar_t const* path)
+{
+    std::error_code error;
+    std::filesystem::file_status const file = std::filesystem::status(nativeFromWide(path), error);
+    return !std::filesystem::exists(file) || std::filesystem::is_regular_file(file);
 }

@@ -41,11 +41,14 @@ private:
     ZuString baseName_;
 };
 
+// False for pipes and devices: whoever opened one twice would miss what came first.
+bool mayHaveVolumes(wchar_t const* path);
+
 // For the format table. Empty when the first file can't be opened: the plain file then tells why.
 template <class Volumes>
 ZuPtr<ZuStream> openVolumes(SegmentRequest const& request)
 {
-    if (request.create)
+    if (request.create || !mayHaveVolumes(request.path))
         return {};
     ZuPtr<ZuSplitArchiveListener> const listener = request.context ? request.context->getSplitListener() : nullptr;
     ZuPtr<Volumes> const volumes = makeObject<Volumes>(listener, request.path);

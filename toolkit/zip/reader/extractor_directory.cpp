@@ -117,16 +117,16 @@ ZuPtr<ZuStream> ZipExtractArchive::getCentralDirStream(ArchiveContext* context, 
 }
 
 // The record in front of the headers of a coded directory.
-void ZipExtractArchive::readArchiveExtraData(ZuStream* stream)
+void ZipExtractArchive::readArchiveExtraData(ZuStream* stream, Loading& loading)
 {
-    // It holds certificates. Compressed, a small file could be gigabytes here.
+    // It holds certificates, which take several times their size in memory.
     constexpr unsigned int longest = 64 << 20;
 
     std::array<unsigned char, 4> size;
     if (readFully(stream, size.data(), size.size()) != size.size())
         throw ZuException(ZuStatus::damagedDirectory);
     auto const length = loadLittleEndian<std::uint32_t>(size.data());
-    if (length > longest)
+    if (length > longest || !mayDecodeTo(length, loading))
         throw ZuException(ZuStatus::damagedDirectory);
     if (length == 0)
         return;
@@ -142,7 +142,7 @@ std::optional<std::uint32_t> ZipExtractArchive::findFirstHeader(ZuStream* stream
     if (end_.getCoding().isCoded()) {
         if (signature != ZipCentralExtraData::signature)
             return signature;
-        readArchiveExtraData(stream);
+        readArchiveExtraData(stream, loading);
         return readSignature(stream);
     }
     while (signature && *signature != zipCentralSignature && *signature != ZipCentralDirEnd::signature &&
@@ -233,20 +233,24 @@ bool ZipExtractArchive::hasBytes(Loading& loading, unsigned long long size)
     return size <= loading.archiveSize;
 }
 
-// A few bytes can stand for gigabytes of headers when the directory is compressed. But each entry has a local header,
-// too, which also shows its name unless the directory is encrypted.
-void ZipExtractArchive::checkGrowth(ZuStream* stream, ZipArchiveItem& item, Loading& loading)
+// A few bytes can stand for gigabytes when the directory is compressed.
+bool ZipExtractArchive::mayDecodeTo(unsigned long long size, Loading& loading)
 {
-    constexpr unsigned int headerSize = 30;
     constexpr unsigned long long anyArchive = 1 << 20;
     constexpr unsigned int usualGrowth = 16;
 
+    return size <= anyArchive || hasBytes(loading, (size - anyArchive) / usualGrowth);
+}
+
+// Each entry has a local header, too, which also shows its name unless the directory is encrypted.
+void ZipExtractArchive::checkGrowth(ZuStream* stream, ZipArchiveItem& item, Loading& loading)
+{
+    constexpr unsigned int headerSize = 30;
+
     ZipDirectoryCoding const& coding = end_.getCoding();
     loading.localHeaders += headerSize + (coding.encryptMethod != 0 ? 1 : ZuString::length(item.getName()));
-    unsigned long long const size = stream->tell();
     unsigned long long const directorySize = std::min(coding.compressSize, loading.archiveSize);
-    if (!hasBytes(loading, loading.localHeaders + directorySize) ||
-        (size > anyArchive && !hasBytes(loading, (size - anyArchive) / usualGrowth)))
+    if (!hasBytes(loading, loading.localHeaders + directorySize) || !mayDecodeTo(stream->tell(), loading))
         throw ZuException(ZuStatus::damagedDirectory);
 }
 

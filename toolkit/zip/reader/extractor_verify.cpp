@@ -38,11 +38,8 @@ bool addSignedHashes(ZuSession* session, ZipArchiveItem& item, HashStream& hashe
     for (SignatureFields fields({item.getExtraData(), item.getExtraSize()}); fields.next();) {
         isSigned = true;
         CAVMethod record;
-        if (!fields.load(record) || !zuIsValidHashAlg(session, record.hashAlgorithm))
-            continue;
-        ZuPtr<ZuHash> const hash = zuCreateHash(session, record.hashAlgorithm);
-        bool const isLarge = item.getSize() >= ConcurrentHash::leastSize;
-        hashes.addHash(isLarge ? ZuPtr<ZuHash>(makeObject<ConcurrentHash>(hash)) : hash);
+        if (fields.load(record) && zuIsValidHashAlg(session, record.hashAlgorithm))
+            hashes.addHash(ConcurrentHash::create(session, record.hashAlgorithm));
     }
     return isSigned;
 }

@@ -133,10 +133,11 @@ private:
     ZuPtr<ZuStream> getCentralDirStream(ArchiveContext* context, ZuPtr<ZuStream>* decrypting = nullptr);
     unsigned int checkCodedDirectory(ArchiveContext* context, HashStream* decoded, ZuStream* decrypting);
     void seekDirectory();
-    void readArchiveExtraData(ZuStream* stream);
+    void readArchiveExtraData(ZuStream* stream, Loading& loading);
     std::optional<std::uint32_t> findFirstHeader(ZuStream* stream, Loading& loading);
     void loadItem(HashStream& headers, Loading& loading);
     bool hasBytes(Loading& loading, unsigned long long size);
+    bool mayDecodeTo(unsigned long long size, Loading& loading);
     void checkGrowth(ZuStream* stream, ZipArchiveItem& item, Loading& loading);
     void loadAltStreams();
     void findProgramInFront(Loading const& loading);

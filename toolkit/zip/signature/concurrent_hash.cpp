@@ -2,6 +2,7 @@
 
 namespace {
 
+// Less than this isn't worth a thread.
 constexpr std::size_t blockSize = 1 << 20;
 
 } // namespace
@@ -10,16 +11,32 @@ void ConcurrentHash::calculate(void const* data, unsigned int size)
 {
     auto const* const from = static_cast<unsigned char const*>(data);
     gathered_.insert(gathered_.end(), from, from + size);
-    if (gathered_.size() >= blockSize)
+    if (gathered_.size() < blockSize)
+        return;
+    if (startThread())
         handOver();
+    else
+        calculateGathered();
+}
+
+// Without a thread it only takes longer.
+bool ConcurrentHash::startThread()
+try {
+    if (!isRunning_)
+        thread_.start([this] { work(); });
+    return isRunning_ = true;
+} catch (ZuException const&) {
+    return false;
+}
+
+void ConcurrentHash::calculateGathered()
+{
+    hash_->calculate(gathered_.data(), gathered_.size());
+    gathered_.clear();
 }
 
 void ConcurrentHash::handOver()
 {
-    if (!isRunning_) {
-        thread_.start([this] { work(); });
-        isRunning_ = true;
-    }
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [this] { return handed_.empty(); });
     // The memory goes to and fro.
@@ -64,8 +81,7 @@ void ConcurrentHash::finish()
     endThread();
     if (failure_)
         std::rethrow_exception(failure_);
-    hash_->calculate(gathered_.data(), gathered_.size());
-    gathered_.clear();
+    calculateGathered();
 }
 
 void ConcurrentHash::getHashValue(ZuBuffer& value)

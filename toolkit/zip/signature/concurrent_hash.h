@@ -1,5 +1,5 @@
-// A digest for signatures of large items. It takes longer than everything else that is done with the data, so it is
-// computed on a thread of its own while they go on.
+// The digest of an item that is signed. It takes longer than everything else that is done with the data, so that of a
+// large item is computed on a thread of its own while they go on.
 
 #pragma once
 
@@ -13,9 +13,10 @@
 
 class ConcurrentHash : public ZuCounted<ZuHash> {
 public:
-    // Of smaller data a thread isn't worth its start.
-    static constexpr unsigned long long leastSize = 4 << 20;
-
+    static ZuPtr<ConcurrentHash> create(ZuSession* session, unsigned short algorithm)
+    {
+        return makeObject<ConcurrentHash>(zuCreateHash(session, algorithm));
+    }
     explicit ConcurrentHash(ZuHash* hash) : hash_(hash) {}
 
     void* getInterface(unsigned int id) override { return partOf<ZuHash>(this, id); }
@@ -30,6 +31,8 @@ protected:
     ~ConcurrentHash() override { endThread(); }
 
 private:
+    bool startThread();
+    void calculateGathered();
     void handOver();
     void work();
     void endThread();

@@ -74,11 +74,16 @@ void* ZipDS::getInterface(unsigned int id)
 bool ZipDS::loadStore(std::span<unsigned char const> field, ZuPtr<ZuCertificateStore>& store)
 {
     constexpr std::size_t kindSize = 2;
+    // For each signature the signer is looked for among them, and so are the issuers of each signer: thousands of them
+    // would keep the machine busy for hours. A directory that everybody can read has room for 64 KB.
+    constexpr std::size_t mostSigners = 1 << 20;
 
     if (field.size() < kindSize || loadLittleEndian<std::uint16_t>(field.data()) == 0)
         return false;
     field = field.subspan(kindSize);
     store = {};
+    if (&store == &signingStore_ && field.size() > mostSigners)
+        return true;
     try {
         ZuPtr<ZuCertificateStore> const loaded = zuCreateCertificateStore(session_, 0, nullptr);
         loaded->load(field.data(), field.size(), 0);

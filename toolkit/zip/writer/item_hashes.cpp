@@ -1,3 +1,4 @@
+#include "zip/signature/concurrent_hash.h"
 #include "zip/signature/signature_engine.h"
 #include "zip/writer/zip_create_archive.h"
 
@@ -35,7 +36,7 @@ void ZipCreateArchive::requestSignatures(ZuItemOptions& options, ZipCreateItemDa
             return;
         data.signRequests.push_back({hashAlgorithm, signer});
         try {
-            data.hashStream->createHash(hashAlgorithm);
+            data.hashStream->addHash(ConcurrentHash::create(session_, hashAlgorithm));
         } catch (ZuException const&) {
             // That there is no such hash is reported when it is to be signed.
         }
