@@ -1,5 +1,5 @@
 #include "archive/cancelling_listener.h"
-#include "helpers/small_files_only.h"
+#include "helpers/full_disk.h"
 #include "helpers/stream_helpers.h"
 #include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
@@ -318,7 +318,7 @@ TEST_F(AddingFiles, FullDiskLeavesNoArchive)
     fs::create_directories(source / "top");
     writeFile(source / "top/a", incompressible(300'000));
     writeFile(source / "top/b", "x");
-    SmallFilesOnly const limit(100'000);
+    FullDisk const limit(100'000);
     EXPECT_EQ(statusOf([&] { pack({source / "top"}, storing()); }), ZuStatus::fileTooLarge);
     EXPECT_FALSE(fs::exists(archive));
 }

@@ -2,7 +2,7 @@
 #include "archive/writer/create_archive_file.h"
 #include "foundation/streams/filtered_stream.h"
 #include "foundation/streams/sub_stream.h"
-#include "helpers/small_files_only.h"
+#include "helpers/full_disk.h"
 #include "helpers/stream_helpers.h"
 #include "zip/zip_fixture.h"
 
@@ -146,7 +146,7 @@ TEST_F(CompoundArchive, NeitherHoldsItselfNorLeavesACutFile)
     };
     EXPECT_EQ(writeFolder(), 1U);
     std::filesystem::remove(archive);
-    SmallFilesOnly const limit(100'000);
+    FullDisk const limit(100'000);
     EXPECT_THROW(writeFolder(), ZuException);
     EXPECT_FALSE(std::filesystem::exists(archive));
 }

@@ -2,7 +2,7 @@
 #include "archive/extract/extract_archive_file.h"
 #include "archive/hostile_zip.h"
 #include "archive/memory_archive.h"
-#include "helpers/small_files_only.h"
+#include "helpers/full_disk.h"
 #include "helpers/stream_helpers.h"
 #include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
@@ -302,7 +302,7 @@ TEST_F(Extraction, FullDiskEndsItAndLeavesTheOldFile)
         writeFile(target / "large", "old");
         writeFile(target / "z", "old");
         {
-            SmallFilesOnly const limit(100'000);
+            FullDisk const limit(100'000);
             unsigned int const status = statusOf([&] { extract(extracting(), wholeTree, frontToBack); });
             EXPECT_EQ(status, frontToBack ? 0U : ZuStatus::fileTooLarge);
         }

@@ -84,7 +84,6 @@ std::optional<InterfaceId> formatOf(unsigned int archiveType)
     return std::nullopt;
 }
 
-// The properties of one item, each in the type that it has to have.
 // The locale in which the plug-in turns narrow names into wide ones.
 class Utf8Locale {
 public:
@@ -103,6 +102,7 @@ private:
     locale_t const before_;
 };
 
+// The properties of one item, each in the type that it has to have.
 class ItemProperties {
 public:
     ItemProperties(Context& context, std::uint32_t index) : context_(context), index_(index) {}
