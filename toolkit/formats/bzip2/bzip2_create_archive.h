@@ -1,13 +1,13 @@
 #pragma once
 
-#include "formats/single_item_writer.h"
+#include "formats/packed_file_writer.h"
 
-class BZip2CreateArchive : public SingleItemWriter {
+class BZip2CreateArchive : public PackedFileWriter {
 public:
     static ZuPtr<BZip2CreateArchive> create() { return makeObject<BZip2CreateArchive>(); }
 
     // The format has checksums of its own inside the compressed data.
-    BZip2CreateArchive() : SingleItemWriter(ZU_HASH_NONE) {}
+    BZip2CreateArchive() : PackedFileWriter(ZU_HASH_NONE) {}
 
     void* getInterface(unsigned int id) override;
     ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_BZIP2; }

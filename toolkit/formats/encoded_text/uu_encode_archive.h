@@ -2,14 +2,14 @@
 
 #pragma once
 
-#include "formats/single_item_writer.h"
+#include "formats/packed_file_writer.h"
 
 #include <Brimcore/foundation/text_encoding.h>
 
-class UUEncodeArchive : public SingleItemWriter {
+class UUEncodeArchive : public PackedFileWriter {
 public:
     static ZuPtr<UUEncodeArchive> create(ZU_ENCODE_TYPE type) { return makeObject<UUEncodeArchive>(type); }
-    explicit UUEncodeArchive(ZU_ENCODE_TYPE type) : SingleItemWriter(ZU_HASH_NONE), type_(type) {}
+    explicit UUEncodeArchive(ZU_ENCODE_TYPE type) : PackedFileWriter(ZU_HASH_NONE), type_(type) {}
 
     void* getInterface(unsigned int id) override;
     ZU_ARCHIVE_TYPE getArchiveType() override;

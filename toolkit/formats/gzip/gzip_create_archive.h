@@ -3,13 +3,13 @@
 #pragma once
 
 #include "formats/gzip/gzip_archive_item.h"
-#include "formats/single_item_writer.h"
+#include "formats/packed_file_writer.h"
 
-class GZipCreateArchive : public SingleItemWriter {
+class GZipCreateArchive : public PackedFileWriter {
 public:
     static ZuPtr<GZipCreateArchive> create() { return makeObject<GZipCreateArchive>(); }
 
-    GZipCreateArchive() : SingleItemWriter(ZU_HASH_CRC32) {}
+    GZipCreateArchive() : PackedFileWriter(ZU_HASH_CRC32) {}
 
     void* getInterface(unsigned int id) override;
     ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_GZIP; }

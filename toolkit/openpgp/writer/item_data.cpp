@@ -3,11 +3,9 @@
 #include "openpgp/reader/message_reader.h"
 #include "openpgp/writer/message_writer.h"
 
-#include <Brimcore/foundation/file_names.h>
-
 namespace {
 
-constexpr unsigned int states = 0x7, allStates = 0xF;
+constexpr unsigned int allStates = 0xF;
 constexpr unsigned int notKept = 3;
 
 } // namespace
@@ -18,69 +16,13 @@ void* PGPCreateArchive::getInterface(unsigned int id)
     return part ? part : CreateArchive::getInterface(id);
 }
 
-void PGPCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
-                                  ZuArchiveOptions* options, unsigned int flags)
-{
-    CreateArchive::initialize(session, context, stream, options, flags | ZuArchiveFlag::singleItem);
-}
-
-void PGPCreateArchive::requireEmpty() const
-{
-    if (!stream_)
-        throw ZuException(ZuStatus::notOpen);
-    if (item_)
-        throw ZuException(ZuStatus::invalidTarget);
-}
-
-void PGPCreateArchive::insertItem(ZuStat& stat, unsigned int addFlags)
-{
-    if (ZuString const path = stat.getName(); !path.empty())
-        stat.setName(zuFileNameFindName(path));
-    item_ = PGPArchiveItem::create();
-    item_->setFlags(addFlags & states, allStates);
-    item_->setStat(stat, 0);
-    rootFolder_->insertItem(item_, 0);
-}
-
-void PGPCreateArchive::endItem(ZuArchiveContext* context, unsigned int result)
-{
-    if (ArchiveContext* const own = nestedOuter_ ? nullptr : ownContext(context))
-        own->notifyProgressEnd(this, item_, ZU_PROGRESS_ADD_ITEM, nullptr, result);
-}
-
-template <class Action>
-void PGPCreateArchive::guardItem(ZuArchiveContext* context, Action const& action)
-{
-    auto const giveUp = [&](unsigned int status) {
-        endItem(context, status);
-        abort(context);
-    };
-    try {
-        action();
-    } catch (ZuException const& failure) {
-        giveUp(failure.getStatus());
-        throw;
-    } catch (...) {
-        giveUp(ZuStatus::foreignException);
-        throw;
-    }
-}
-
-ZuArchiveItem* PGPCreateArchive::addItemBegin(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
-                                              ZuPtr<ZuStream>& out, ZuItemOptions* options)
-{
-    return addItemBeginEx(context, stat, folder, out, options, ZuWriterAdd::usual);
-}
-
 ZuArchiveItem* PGPCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder*,
                                                 ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
 {
     requireEmpty();
     guardItem(context, [&] {
         insertItem(stat, addFlags);
-        ArchiveContext* const own = nestedOuter_ ? nullptr : ownContext(context);
-        if (own)
-            throwIfCancelled(own->notifyProgressBegin(this, item_, ZU_PROGRESS_ADD_ITEM, nullptr, item_->getSize()));
+        beginItem(context);
         // Only who says so has text. What merely looks like it would come back with other line ends.
         ZU_CONTENT_TYPE const type =
             options && options->getContentType() == ZU_CONTENT_TEXT ? ZU_CONTENT_TEXT : ZU_CONTENT_BINARY;
@@ -111,23 +53,6 @@ ZuArchiveItem* PGPCreateArchive::addItemEnd(ZuArchiveContext* context, bool keep
     });
     endItem(context, 0);
     return item_;
-}
-
-ZuArchiveItem* PGPCreateArchive::addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
-                                         ZuStream* data, ZuItemOptions* options)
-{
-    return addItemEx(context, stat, folder, nullptr, data, options, ZuWriterAdd::usual);
-}
-
-ZuArchiveItem* PGPCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
-                                           wchar_t const*, ZuStream* data, ZuItemOptions* options,
-                                           unsigned int addFlags)
-{
-    ZuPtr<ZuStream> out;
-    addItemBeginEx(context, stat, folder, out, options, addFlags);
-    if (data)
-        guardItem(context, [&] { data->copyTo(out, zuCopyAll, nullptr, nullptr); });
-    return addItemEnd(context, true);
 }
 
 ZuArchiveItem* PGPCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,

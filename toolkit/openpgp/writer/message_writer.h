@@ -6,8 +6,8 @@
 
 #pragma once
 
-#include "archive/create_archive.h"
 #include "archive/progress_stream.h"
+#include "archive/writer/one_item_writer.h"
 #include "foundation/streams/buffered_stream.h"
 #include "foundation/streams/hash_stream.h"
 #include "openpgp/reader/message_item.h"
@@ -16,7 +16,7 @@
 #include <span>
 #include <vector>
 
-class PGPCreateArchive : public CreateArchive {
+class PGPCreateArchive : public OneItemWriter {
 public:
     static ZuPtr<PGPCreateArchive> create() { return makeObject<PGPCreateArchive>(); }
     ~PGPCreateArchive() override { dropLayers(); }
@@ -25,20 +25,10 @@ public:
     ZU_ARCHIVE_TYPE getArchiveType() override { return ZU_ARCHIVE_OPENPGP; }
 
     // item_data.cpp
-    void initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream, ZuArchiveOptions* options,
-                    unsigned int flags) override;
-    ZuArchiveItem* addItemBegin(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuPtr<ZuStream>& out,
-                                ZuItemOptions* options) override;
     ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                   ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) override;
     // Without its one item the message is given up.
     ZuArchiveItem* addItemEnd(ZuArchiveContext* context, bool keep) override;
-    ZuArchiveItem* addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuStream* data,
-                           ZuItemOptions* options) override;
-    ZuArchiveItem* addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, wchar_t const* path,
-                             ZuStream* data, ZuItemOptions* options, unsigned int addFlags) override;
-    // A message holds no folders.
-    ZuArchiveItem* addFolder(ZuArchiveContext*, ZuStat&, ZuArchiveFolder*, ZuItemOptions*) override { return nullptr; }
     ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
                             ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
     unsigned int abort(ZuArchiveContext* context) override;
@@ -46,12 +36,7 @@ public:
     ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
 
 private:
-    void requireEmpty() const;
-    void insertItem(ZuStat& stat, unsigned int addFlags);
-    void endItem(ZuArchiveContext* context, unsigned int result);
-    // A failure on the way gives up the message.
-    template <class Action>
-    void guardItem(ZuArchiveContext* context, Action const& action);
+    ZuPtr<BaseArchiveItem> newItem() override { return PGPArchiveItem::create(); }
 
     // layers.cpp
     void initPGP(ZuArchiveContext* context, ZU_CONTENT_TYPE contentType);
@@ -93,7 +78,6 @@ private:
         ZuBuffer keyId;
     };
 
-    ZuPtr<PGPArchiveItem> item_;
     // There while the item takes data.
     ZuPtr<ProgressStream> progress_;
     // From the outside in.

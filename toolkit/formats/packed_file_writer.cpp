@@ -1,95 +1,27 @@
-#include "formats/single_item_writer.h"
+#include "formats/packed_file_writer.h"
 
 #include "archive/writer/verified_copy.h"
-
-#include <Brimcore/foundation/file_names.h>
 
 #include <sys/stat.h>
 
 namespace {
 
-constexpr unsigned int states = 0x7, allStates = 0xF;
+constexpr unsigned int allStates = 0xF;
 constexpr unsigned int notKept = 3;
 // Of an item's usage mask.
 constexpr unsigned int knowsCheckSum = 0x10000;
 constexpr unsigned int decoded = ZuExtractFlag::verify | 0x2;
 
-ZuString lastComponent(ZuString const& path)
-{
-    return path.empty() ? ZuString() : ZuString(zuFileNameFindName(path));
-}
-
 } // namespace
 
-void SingleItemWriter::initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
-                                  ZuArchiveOptions* options, unsigned int flags)
+void PackedFileWriter::beginStored(ZuArchiveContext* context)
 {
-    CreateArchive::initialize(session, context, stream, options, flags | ZuArchiveFlag::singleItem);
-}
-
-void SingleItemWriter::requireOutput() const
-{
-    if (!stream_)
-        throw ZuException(ZuStatus::notOpen);
-}
-
-void SingleItemWriter::requireEmpty() const
-{
-    requireOutput();
-    if (item_)
-        throw ZuException(ZuStatus::invalidTarget);
-}
-
-void SingleItemWriter::insertItem(ZuStat& stat, unsigned int addFlags)
-{
-    stat.setName(lastComponent(stat.getName()));
-    item_ = newItem();
-    item_->setFlags(addFlags & states, allStates);
-    item_->setStat(stat, 0);
-    rootFolder_->insertItem(item_, 0);
     start_ = stream_->tell();
-}
-
-void SingleItemWriter::beginItem(ZuArchiveContext* context)
-{
-    ArchiveContext* const own = nestedOuter_ ? nullptr : ownContext(context);
-    if (own &&
-        own->notifyProgressBegin(this, item_, ZU_PROGRESS_ADD_ITEM, nullptr, item_->getSize()) == ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
+    beginItem(context);
     writeHead(*item_);
 }
 
-void SingleItemWriter::endItem(ZuArchiveContext* context, unsigned int result)
-{
-    if (ArchiveContext* const own = nestedOuter_ ? nullptr : ownContext(context))
-        own->notifyProgressEnd(this, item_, ZU_PROGRESS_ADD_ITEM, nullptr, result);
-}
-
-template <class Action>
-void SingleItemWriter::guardItem(ZuArchiveContext* context, Action const& action)
-{
-    auto const giveUp = [&](unsigned int status) {
-        endItem(context, status);
-        abort(context);
-    };
-    try {
-        action();
-    } catch (ZuException const& failure) {
-        giveUp(failure.getStatus());
-        throw;
-    } catch (...) {
-        giveUp(ZuStatus::foreignException);
-        throw;
-    }
-}
-
-ZuArchiveItem* SingleItemWriter::addItemBegin(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
-                                              ZuPtr<ZuStream>& out, ZuItemOptions* options)
-{
-    return addItemBeginEx(context, stat, folder, out, options, ZuWriterAdd::usual);
-}
-
-ZuArchiveItem* SingleItemWriter::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder*,
+ZuArchiveItem* PackedFileWriter::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder*,
                                                 ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
 {
     requireEmpty();
@@ -97,7 +29,7 @@ ZuArchiveItem* SingleItemWriter::addItemBeginEx(ZuArchiveContext* context, ZuSta
         options = itemOptions_;
     insertItem(stat, addFlags);
     guardItem(context, [&] {
-        beginItem(context);
+        beginStored(context);
         ZuPtr<ZuCompressStream> const encoder = newEncoder(options->getCompressMethod().getLevel());
         encoder_ = interfaceOf<CompressStream>(static_cast<ZuCompressStream*>(encoder));
         hash_ = HashStream::create(nullptr, encoder_, checkSum_);
@@ -109,7 +41,7 @@ ZuArchiveItem* SingleItemWriter::addItemBeginEx(ZuArchiveContext* context, ZuSta
     return item_;
 }
 
-ZuArchiveItem* SingleItemWriter::addItemEnd(ZuArchiveContext* context, bool keep)
+ZuArchiveItem* PackedFileWriter::addItemEnd(ZuArchiveContext* context, bool keep)
 {
     if (!encoder_)
         return nullptr;
@@ -132,7 +64,7 @@ ZuArchiveItem* SingleItemWriter::addItemEnd(ZuArchiveContext* context, bool keep
     return item_;
 }
 
-void SingleItemWriter::takeBackItem()
+void PackedFileWriter::takeBackItem()
 {
     encoder_->letGo();
     if (!stream_->setSize(start_))
@@ -141,7 +73,7 @@ void SingleItemWriter::takeBackItem()
     rootFolder_->removeItem(item_);
 }
 
-void SingleItemWriter::releaseEncoder()
+void PackedFileWriter::releaseEncoder()
 {
     if (encoder_)
         encoder_->letGo();
@@ -150,30 +82,7 @@ void SingleItemWriter::releaseEncoder()
     encoder_ = nullptr;
 }
 
-ZuArchiveItem* SingleItemWriter::addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
-                                         ZuStream* data, ZuItemOptions* options)
-{
-    return addItemEx(context, stat, folder, nullptr, data, options, ZuWriterAdd::usual);
-}
-
-ZuArchiveItem* SingleItemWriter::addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
-                                           wchar_t const*, ZuStream* data, ZuItemOptions* options,
-                                           unsigned int addFlags)
-{
-    ZuPtr<ZuStream> out;
-    addItemBeginEx(context, stat, folder, out, options, addFlags);
-    if (data)
-        guardItem(context, [&] { data->copyTo(out, zuCopyAll, nullptr, nullptr); });
-    return addItemEnd(context, true);
-}
-
-ZuArchiveItem* SingleItemWriter::addFolder(ZuArchiveContext*, ZuStat&, ZuArchiveFolder*, ZuItemOptions*)
-{
-    requireOutput();
-    return nullptr;
-}
-
-ZuArchiveItem* SingleItemWriter::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+ZuArchiveItem* PackedFileWriter::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
                                           ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
 {
     requireOutput();
@@ -208,7 +117,7 @@ ZuArchiveItem* SingleItemWriter::copyItem(ZuArchiveContext* context, ZuExtractAr
 }
 
 // An encrypted entry is decoded: until then nobody knows whether the password was right.
-bool SingleItemWriter::isStoredAlike(ZuExtractArchive& source, ZuArchiveItem& item, ZuItemOptions& options)
+bool PackedFileWriter::isStoredAlike(ZuExtractArchive& source, ZuArchiveItem& item, ZuItemOptions& options)
 {
     constexpr unsigned int changesCopies = 0xF800;
 
@@ -220,7 +129,7 @@ bool SingleItemWriter::isStoredAlike(ZuExtractArchive& source, ZuArchiveItem& it
            !(item.getFlags() & ZuItemFlag::encrypted) && hasCheckSum;
 }
 
-void SingleItemWriter::copyStored(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem)
+void PackedFileWriter::copyStored(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem)
 {
     ZuPtr<ZuStream> const stored = source.extractStream(context, &sourceItem, ZuExtractFlag::raw);
     if (!stored)
@@ -229,7 +138,7 @@ void SingleItemWriter::copyStored(ZuArchiveContext* context, ZuExtractArchive& s
     item_->setCompressSize(size);
     if (sourceItem.getUsageMask() & knowsCheckSum)
         setCheckSum(*item_, sourceItem.getCheckSum());
-    beginItem(context);
+    beginStored(context);
     ZuPtr<ProgressStream> const progress = ProgressStream::create(context, this);
     progress->reset(stream_, item_, ZU_PROGRESS_COPY_STORED, size, nullptr);
     unsigned long long copied = 0;
@@ -244,7 +153,7 @@ void SingleItemWriter::copyStored(ZuArchiveContext* context, ZuExtractArchive& s
     writeTail(*item_);
 }
 
-unsigned int SingleItemWriter::abort(ZuArchiveContext*)
+unsigned int PackedFileWriter::abort(ZuArchiveContext*)
 {
     releaseEncoder();
     unsigned int const result = deleteArchive();
@@ -254,7 +163,7 @@ unsigned int SingleItemWriter::abort(ZuArchiveContext*)
 }
 
 // As the usual tools do, the file gets the date and the permissions of the one in it. Devices keep theirs.
-ZuStat SingleItemWriter::archiveStat()
+ZuStat PackedFileWriter::archiveStat()
 {
     constexpr unsigned int permissions = S_IFMT | 0777;
 
@@ -268,7 +177,7 @@ ZuStat SingleItemWriter::archiveStat()
     return stat;
 }
 
-ZuPtr<ZuExtractArchive> SingleItemWriter::save(ZuArchiveContext* context)
+ZuPtr<ZuExtractArchive> PackedFileWriter::save(ZuArchiveContext* context)
 {
     requireOutput();
     if (itemCount(ZuItemFlag::any, false) == 0)

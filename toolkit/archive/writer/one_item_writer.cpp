@@ -1,0 +1,82 @@
+#include "archive/writer/one_item_writer.h"
+
+#include "archive/archive_context.h"
+
+#include <Brimcore/foundation/file_names.h>
+
+void OneItemWriter::initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
+                               ZuArchiveOptions* options, unsigned int flags)
+{
+    CreateArchive::initialize(session, context, stream, options, flags | ZuArchiveFlag::singleItem);
+}
+
+void OneItemWriter::requireOutput() const
+{
+    if (!stream_)
+        throw ZuException(ZuStatus::notOpen);
+}
+
+void OneItemWriter::requireEmpty() const
+{
+    requireOutput();
+    if (item_)
+        throw ZuException(ZuStatus::invalidTarget);
+}
+
+void OneItemWriter::insertItem(ZuStat& stat, unsigned int addFlags)
+{
+    constexpr unsigned int states = 0x7, allStates = 0xF;
+
+    ZuString const path = stat.getName();
+    stat.setName(path.empty() ? L"" : zuFileNameFindName(path));
+    item_ = newItem();
+    item_->setFlags(addFlags & states, allStates);
+    item_->setStat(stat, 0);
+    rootFolder_->insertItem(item_, 0);
+}
+
+void OneItemWriter::beginItem(ZuArchiveContext* context)
+{
+    if (ArchiveContext* const own = nestedOuter_ ? nullptr : ownContext(context))
+        throwIfCancelled(own->notifyProgressBegin(this, item_, ZU_PROGRESS_ADD_ITEM, nullptr, item_->getSize()));
+}
+
+void OneItemWriter::endItem(ZuArchiveContext* context, unsigned int result)
+{
+    if (ArchiveContext* const own = nestedOuter_ ? nullptr : ownContext(context))
+        own->notifyProgressEnd(this, item_, ZU_PROGRESS_ADD_ITEM, nullptr, result);
+}
+
+void OneItemWriter::giveUp(ZuArchiveContext* context, unsigned int status)
+{
+    endItem(context, status);
+    abort(context);
+}
+
+ZuArchiveItem* OneItemWriter::addItemBegin(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                           ZuPtr<ZuStream>& out, ZuItemOptions* options)
+{
+    return addItemBeginEx(context, stat, folder, out, options, ZuWriterAdd::usual);
+}
+
+ZuArchiveItem* OneItemWriter::addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuStream* data,
+                                      ZuItemOptions* options)
+{
+    return addItemEx(context, stat, folder, nullptr, data, options, ZuWriterAdd::usual);
+}
+
+ZuArchiveItem* OneItemWriter::addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                        wchar_t const*, ZuStream* data, ZuItemOptions* options, unsigned int addFlags)
+{
+    ZuPtr<ZuStream> out;
+    addItemBeginEx(context, stat, folder, out, options, addFlags);
+    if (data)
+        guardItem(context, [&] { data->copyTo(out, zuCopyAll, nullptr, nullptr); });
+    return addItemEnd(context, true);
+}
+
+ZuArchiveItem* OneItemWriter::addFolder(ZuArchiveContext*, ZuStat&, ZuArchiveFolder*, ZuItemOptions*)
+{
+    requireOutput();
+    return nullptr;
+}
