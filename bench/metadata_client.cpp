@@ -52,7 +52,7 @@ void openAccount(int thousandKeys)
             record["owner"] = myPID->urn;
             record["revision"] = 1;
             fill(record, i);
-            arguments["records"][i]["signature"] = "V2-" + std::string(344, 'A');
+            arguments["records"][i]["signature"] = signText(signableText(record));
         }
         service.control("add", arguments);
     };
