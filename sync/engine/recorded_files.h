@@ -5,8 +5,8 @@
 // - Of two changes of one item the later one wins. A save is as late as the file's time, a deletion as the first scan
 //   that missed the item. What has vanished while the engine didn't run can have been deleted at any time, so there any
 //   save wins. A deletion that meets a save which no scan has seen is forgotten.
-// - A file that was moved over a known one has brought its own, older time along, and can have come at any moment. It
-//   is newer than a deletion; beside a save both are kept.
+// - A file that was moved over a known one, or to a name that is new on both sides, has brought its own, older time
+//   along, and can have come at any moment. It is newer than a deletion; beside a save both are kept.
 // - What has got another name wasn't deleted. So any save under the old name is newer.
 // - What only one state list knows, neither knows.
 

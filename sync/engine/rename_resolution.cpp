@@ -129,8 +129,14 @@ private:
         ItemVersion const file = ItemVersion::at(added);
         auto const change = tree1_.changes.find(tree1_.changeKey(deleted, false));
         if (change == tree1_.changes.end() || isStillThere(deleted, ItemKind::file) || file.kind != ItemKind::file ||
-            !isSameFile(change->second, file) || !renameCounterpart(deleted, added, file))
+            !isSameFile(change->second, file))
             return;
+        if (!renameCounterpart(deleted, added, file)) {
+            // It has brought its own time along, which says nothing beside a file that was saved there meanwhile.
+            if (auto const moved = tree1_.changes.find(tree1_.changeKey(added, false)); moved != tree1_.changes.end())
+                moved->second.isUndated = true;
+            return;
+        }
         pair_.delState(tree1_.states, deleted, false);
         tree1_.states[added] = stateFields(change->second.version.time.tv_sec, change->second.hash);
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(deleted).c_str());

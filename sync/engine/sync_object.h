@@ -19,7 +19,7 @@ struct SyncObject {
     // As a scan saw the item. For a deletion, the time that was recorded: the state list may by now know something else
     // under the name.
     ItemVersion version{};
-    // Moved here with an older time than the file that it has replaced: it can have come at any moment since.
+    // Moved here with its own, older time: it can have come at any moment since the last scan.
     bool isUndated = false;
 };
 

@@ -16,6 +16,16 @@ protected:
         EXPECT_EQ(plainTree(), tree);
         EXPECT_EQ(encryptedTree(), tree);
     }
+    // Under whatever names.
+    void expectTexts(std::set<std::string> const& expected)
+    {
+        for (auto const& tree : {plainTree(), encryptedTree()}) {
+            std::set<std::string> texts;
+            for (auto const& [name, text] : tree)
+                texts.insert(text);
+            EXPECT_EQ(texts, expected);
+        }
+    }
 };
 
 TEST_F(RareMoments, ASaveBetweenTwoAttemptsToCopy)
@@ -298,12 +308,7 @@ TEST_F(RareMoments, AnOldFileIsMovedOverOneThatWasSavedElsewhere)
     fs::rename(outside / "draft.daxel", outside / "letter.daxel");
     cycle();
     cycle();
-    for (auto const& tree : {plainTree(), encryptedTree()}) {
-        std::set<std::string> texts;
-        for (auto const& [name, text] : tree)
-            texts.insert(text);
-        EXPECT_EQ(texts, (std::set<std::string>{"newer", "old but good"}));
-    }
+    expectTexts({"newer", "old but good"});
 }
 
 // It brings its own, older time along.
@@ -319,6 +324,20 @@ TEST_F(RareMoments, AnOldFileIsMovedOverANewerOne)
     fs::rename(outside / "draft 2.daxel", outside / "letter 2.daxel");
     cycle();
     expectAgreement({{"letter", "old but good"}, {"letter 2", "old as well"}});
+}
+
+// Its own time is older than that of the save, but neither text may go.
+TEST_F(RareMoments, AFileIsMovedToANameThatIsSavedElsewhere)
+{
+    savePlain("draft", "old but good");
+    cycle();
+    now += 10;
+    saveContainer("letter", "from another device");
+    fs::rename(inside / "draft", inside / "letter");
+    ++now;
+    cycle();
+    cycle();
+    expectTexts({"from another device", "old but good"});
 }
 
 } // namespace
