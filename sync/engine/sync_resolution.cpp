@@ -53,8 +53,11 @@ public:
             pair_.delState(tree1_.states, change1.fullPath, change1.isFolder);
             pair_.delState(tree2_.states, change2.fullPath, change2.isFolder);
         }
-        if (isAnyBack)
+        if (isAnyBack) {
+            noteReturn(tree1_, change1);
+            noteReturn(tree2_, change2);
             return;
+        }
         std::time_t const lead = leadOf(change1, change2);
         if (lead > 0)
             carryOver(tree1_, change1, tree2_);
@@ -91,6 +94,16 @@ private:
     static bool isOutdated(SyncObject const& deletion, SyncObject const& save)
     {
         return deletion.deletion && !save.deletion && leadOf(deletion, save) <= 0;
+    }
+
+    // What is back may be another file that was moved there with its own time. Beside this entry the next scan sees
+    // that.
+    static void noteReturn(Tree const& tree, SyncObject const& change)
+    {
+        if (change.isFolder)
+            return;
+        std::time_t const gone = std::max(change.timestamp, change.version.time.tv_sec);
+        tree.states[change.fullPath] = stateFields(isBack(tree, change) ? gone : 0, {});
     }
 
     static bool isBack(Tree const& tree, SyncObject const& change)

@@ -326,18 +326,28 @@ TEST_F(RareMoments, AnOldFileIsMovedOverANewerOne)
     expectAgreement({{"letter", "old but good"}, {"letter 2", "old as well"}});
 }
 
-// Its own time is older than that of the save, but neither text may go.
-TEST_F(RareMoments, AFileIsMovedToANameThatIsSavedElsewhere)
+TEST_F(RareMoments, AnOldFileIsMovedToANameThatWasJustMissed)
 {
     savePlain("draft", "old but good");
-    cycle();
-    now += 10;
-    saveContainer("letter", "from another device");
-    fs::rename(inside / "draft", inside / "letter");
     ++now;
+    savePlain("letter", "new");
+    cycle();
+    ++now;
+    saveContainer("letter", "newer");
+    fs::remove(inside / "letter");
+    ++now;
+    pair->scanForUpdates(pair->sourceTree(), 500);
+    pair->scanForDeletes(pair->sourceTree(), 500);
+    fs::rename(inside / "draft", inside / "letter");
+    pair->scanForUpdates(pair->sourceTree(), 500);
+    pair->scanForDeletes(pair->sourceTree(), 500);
+    pair->resolveRename(pair->sourceTree(), pair->destTree());
+    pair->scanDestChanges();
+    pair->syncChanges();
+    pair->syncEnd();
     cycle();
     cycle();
-    expectTexts({"from another device", "old but good"});
+    expectTexts({"newer", "old but good"});
 }
 
 } // namespace

@@ -126,7 +126,9 @@ TEST_F(Renames, DontOverwriteWhatHasTheNewName)
     now += 10;
     saveContainer("b", "of the other device, newer");
     cycle();
-    expectBoth({{"b", "of the other device, newer"}});
+    std::string const conflict = "." + std::to_string(now) + ".daxel_conflict";
+    EXPECT_EQ(plainTree(), (Tree{{"b", "of the user"}, {"b" + conflict, "of the other device, newer"}}));
+    EXPECT_EQ(encryptedTree(), (Tree{{"b", "of the other device, newer"}, {"b.daxel" + conflict, "of the user"}}));
 }
 
 TEST_F(Renames, AreNoneWhenTheOldNameIsBack)
