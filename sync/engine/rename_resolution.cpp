@@ -46,8 +46,9 @@ public:
         auto const [first, last] = pair_.renameHashDelIter(true, tree1_.folder);
         if (first == last)
             return;
-        for (auto const& entry : tree1_.changes) {
-            SyncObject const& change = entry.second;
+        HashToPath const missing(first, last);
+        for (auto& entry : tree1_.changes) {
+            SyncObject& change = entry.second;
             auto const state = tree1_.states.find(change.fullPath);
             bool const isKnown = state != tree1_.states.end() && !recordsFolder(state->second);
             if (change.deletion || change.isFolder || tree1_.isStray(change))
@@ -58,6 +59,9 @@ public:
                 changedHashes_.insert(hash);
                 if (!isKnown)
                     pair_.putRenameHashAdd(true, hash, change.fullPath);
+                // Not a save, but a missing file that was moved over a known one. Its time tells nothing.
+                else if (missing.contains(hash))
+                    change.isUndated = true;
             });
         }
     }

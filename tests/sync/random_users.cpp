@@ -268,7 +268,12 @@ bool RandomUsers::isFree(View const& view, std::string const& name, bool isNewTe
     auto const hand = lastHand_.find(name);
     bool const isContested =
         hand != lastHand_.end() && hand->second.side != view.side && hand->second.cycle + 2 > cycles;
-    bool isFree = !isContested && !view.own.contains(file) && !view.own.contains(folder);
+    // A save that this one has never seen may have moved to the name with its folder, and would be replaced.
+    auto const other = view.other.find(name);
+    bool const isUnseen =
+        isNewText && other != view.other.end() && ledger_.contains(other->second) &&
+        std::ranges::none_of(view.own, [&](auto const& item) { return item.second == other->second; });
+    bool isFree = !isContested && !isUnseen && !view.own.contains(file) && !view.own.contains(folder);
     auto const check = [&](auto const& item) {
         bool const isSavedOver = isNewText && item.first == name;
         isFree = isFree && isLeftBy(view.side, item.first) && (isSavedOver || !(isKilled || isMoved));

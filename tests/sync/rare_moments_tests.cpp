@@ -11,6 +11,14 @@ namespace fs = std::filesystem;
 
 class RareMoments : public SyncedFolders {
 protected:
+    // One whose plain tree was scanned by hand.
+    void endScannedCycle()
+    {
+        pair->resolveRename(pair->sourceTree(), pair->destTree());
+        pair->scanDestChanges();
+        pair->syncChanges();
+        pair->syncEnd();
+    }
     void expectAgreement(std::map<std::string, std::string> const& tree)
     {
         EXPECT_EQ(plainTree(), tree);
@@ -265,10 +273,7 @@ TEST_F(RareMoments, ARenamedFolderTakesTheNameOfAFileThatWasSavedAndDeleted)
     fs::rename(inside / "b", inside / "a");
     pair->scanForUpdates(pair->sourceTree(), 500);
     pair->scanForDeletes(pair->sourceTree(), 500);
-    pair->resolveRename(pair->sourceTree(), pair->destTree());
-    pair->scanDestChanges();
-    pair->syncChanges();
-    pair->syncEnd();
+    endScannedCycle();
     for (int i = 0; i < 3; ++i)
         cycle();
     EXPECT_EQ(plainTree(), encryptedTree());
@@ -287,10 +292,7 @@ TEST_F(RareMoments, ASaveInAFolderThatIsRenamedTwice)
     pair->scanForUpdates(pair->sourceTree(), 500);
     pair->scanForDeletes(pair->sourceTree(), 500);
     fs::rename(inside / "c", inside / "d");
-    pair->resolveRename(pair->sourceTree(), pair->destTree());
-    pair->scanDestChanges();
-    pair->syncChanges();
-    pair->syncEnd();
+    endScannedCycle();
     cycle();
     cycle();
     expectAgreement({{"a/", ""}, {"a/b", "from another device"}, {"d/", ""}, {"d/b", "text"}});
@@ -309,6 +311,21 @@ TEST_F(RareMoments, AnOldFileIsMovedOverOneThatWasSavedElsewhere)
     cycle();
     cycle();
     expectTexts({"newer", "old but good"});
+}
+
+// It's newer than what the engine knows there, but that save is newer still.
+TEST_F(RareMoments, AFileIsMovedOverAnOlderOneThatWasSavedElsewhere)
+{
+    savePlain("letter", "old");
+    ++now;
+    savePlain("draft", "good");
+    cycle();
+    savePlain("letter", "newer");
+    ++now;
+    fs::rename(outside / "draft.daxel", outside / "letter.daxel");
+    cycle();
+    cycle();
+    expectTexts({"newer", "good"});
 }
 
 // It brings its own, older time along.
@@ -341,10 +358,7 @@ TEST_F(RareMoments, AnOldFileIsMovedToANameThatWasJustMissed)
     fs::rename(inside / "draft", inside / "letter");
     pair->scanForUpdates(pair->sourceTree(), 500);
     pair->scanForDeletes(pair->sourceTree(), 500);
-    pair->resolveRename(pair->sourceTree(), pair->destTree());
-    pair->scanDestChanges();
-    pair->syncChanges();
-    pair->syncEnd();
+    endScannedCycle();
     cycle();
     cycle();
     expectTexts({"newer", "old but good"});
