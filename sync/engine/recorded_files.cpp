@@ -19,11 +19,14 @@ std::time_t timeToRecord(ItemVersion const& file, std::time_t readAt)
 
 bool isAsRecorded(std::wstring const& path, ItemVersion const& now, std::vector<std::wstring> const& fields)
 {
+    // Nobody knows which text had that time.
+    if (fields[1].empty())
+        return false;
     std::time_t const recorded = recordedTime(fields), time = now.time.tv_sec;
     if (time == recorded || time > recorded + 1)
         return time == recorded;
     // An older time comes with a file that was moved here over the known one, but also from disks that round it down.
-    if (fields[1].empty() || hashOfFile(nativeFromWide(path)) != fields[1])
+    if (hashOfFile(nativeFromWide(path)) != fields[1])
         return false;
     // Only the beginning of a large file is known. Beside a date that lies ahead, whatever is saved today looks old.
     bool const isHashedWhole = now.size < Md5Helper::MaxHashReadSize();

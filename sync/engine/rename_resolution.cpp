@@ -78,14 +78,20 @@ public:
             std::wstring const& hash = change.hash;
             // Without a hash it had gone right after it was copied there, and nobody knows where to.
             bool const hasNewName = hash.empty() || hasAnyMovedOn_ || changedHashes_.contains(hash);
-            if (hasNewName)
-                change.timestamp = 0;
             std::wstring const other = counterpart(change.fullPath, false);
-            if (ItemVersion::at(other).kind != ItemKind::file || isUnchanged(other) ||
-                !(hasNewName || isKnownElsewhere(hash)))
+            bool const isSavedThere = ItemVersion::at(other).kind == ItemKind::file && !isUnchanged(other);
+            if (!isSavedThere || !(hasNewName || isKnownElsewhere(hash))) {
+                // Any save that comes yet is newer.
+                if (hasNewName)
+                    change.timestamp = 0;
                 continue;
+            }
             pair_.delState(tree1_.states, change.fullPath, false);
             pair_.delState(tree2_.states, other, false);
+            if (tree1_.isBack(change)) {
+                tree1_.noteReturn(change);
+                tree2_.states[other] = stateFields(0, {});
+            }
             tree1_.changes.erase(entry);
         }
     }

@@ -47,15 +47,15 @@ public:
 
     void resolve(SyncObject const& change1, SyncObject const& change2)
     {
-        bool const isAnyBack = isBack(tree1_, change1) || isBack(tree2_, change2);
+        bool const isAnyBack = tree1_.isBack(change1) || tree2_.isBack(change2);
         // Also if the copy fails: missed anew, the item would seem to have been deleted after it was saved.
         if (isAnyBack || isOutdated(change1, change2) || isOutdated(change2, change1)) {
             pair_.delState(tree1_.states, change1.fullPath, change1.isFolder);
             pair_.delState(tree2_.states, change2.fullPath, change2.isFolder);
         }
         if (isAnyBack) {
-            noteReturn(tree1_, change1);
-            noteReturn(tree2_, change2);
+            tree1_.noteReturn(change1);
+            tree2_.noteReturn(change2);
             return;
         }
         std::time_t const lead = leadOf(change1, change2);
@@ -96,21 +96,6 @@ private:
         return deletion.deletion && !save.deletion && leadOf(deletion, save) <= 0;
     }
 
-    // What is back may be another file that was moved there with its own time. Beside this entry the next scan sees
-    // that.
-    static void noteReturn(Tree const& tree, SyncObject const& change)
-    {
-        if (change.isFolder)
-            return;
-        std::time_t const gone = std::max(change.timestamp, change.version.time.tv_sec);
-        tree.states[change.fullPath] = stateFields(isBack(tree, change) ? gone : 0, {});
-    }
-
-    static bool isBack(Tree const& tree, SyncObject const& change)
-    {
-        return change.deletion && !tree.lacks(change.fullPath, change.isFolder);
-    }
-
     // False only for a failure that the user should hear of.
     bool carryOver(Tree const& from, SyncObject const& change, Tree const& to)
     {
@@ -118,7 +103,9 @@ private:
             to.pathFor(keyBelow(from.folder, change.fullPath, change.isFolder), change.isFolder);
         if (!change.deletion)
             return copy(from, change, to, target);
-        if (!isBack(from, change))
+        if (from.isBack(change))
+            from.noteReturn(change);
+        else
             remove(from, change, to, target);
         return true;
     }
@@ -168,7 +155,7 @@ private:
         SyncObject const old{true, 0, from.pathFor(key, !change.isFolder), {}, !change.isFolder};
         std::wstring const oldTarget = to.pathFor(key, old.isFolder);
         auto const state = to.states.find(oldTarget);
-        if (state == to.states.end() || recordsFolder(state->second) != old.isFolder || isBack(from, old))
+        if (state == to.states.end() || recordsFolder(state->second) != old.isFolder || from.isBack(old))
             return false;
         remove(from, old, to, oldTarget);
         // A folder that holds news stays. Seen anew, it gets its place beside the file.

@@ -1,6 +1,7 @@
 #include "engine/tree.h"
 
 #include "engine/recorded_files.h"
+#include "support/clock.h"
 #include "support/path_relations.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -41,6 +42,17 @@ bool Tree::lacks(std::wstring const& path, bool isFolder) const
     ItemVersion const now = ItemVersion::at(path);
     bool const isOtherKind = now.kind == (isFolder ? ItemKind::file : ItemKind::folder);
     return (!now || isOtherKind || isSpelledOtherwise(nativeFromWide(path))) && !passesThroughLink(folder, path);
+}
+
+bool Tree::isBack(SyncObject const& change) const
+{
+    return change.deletion && !lacks(change.fullPath, change.isFolder);
+}
+
+void Tree::noteReturn(SyncObject const& change) const
+{
+    if (!change.isFolder)
+        states[change.fullPath] = stateFields(isBack(change) ? Clock::now() + 1 : 0, {});
 }
 
 bool Tree::isAsKnown(std::wstring const& path, ItemVersion const& now) const

@@ -43,6 +43,13 @@ struct Tree {
     // is behind it may only be out of reach.
     bool lacks(std::wstring const& path, bool isFolder) const;
 
+    // A name that was missed is taken again.
+    bool isBack(SyncObject const& change) const;
+
+    // Then it may be by another file that was moved there with its own time, at any moment until now. Beside the entry
+    // that is left here the next scan sees that.
+    void noteReturn(SyncObject const& change) const;
+
     // Nobody has saved the file since a scan, or else the last cycle, saw it. Only such a one may be replaced or
     // deleted; the others wait for the next scan.
     bool isAsKnown(std::wstring const& path, ItemVersion const& now) const;

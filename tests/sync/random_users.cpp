@@ -40,6 +40,12 @@ void forEachIn(RandomUsers::Tree const& tree, std::string const& name, Action ac
             action(*item);
 }
 
+void setTime(fs::path const& file, timespec time)
+{
+    timespec const times[] = {time, time};
+    ::utimensat(AT_FDCWD, file.c_str(), times, 0);
+}
+
 } // namespace
 
 RandomUsers::RandomUsers(unsigned seed, fs::path const& inside, fs::path const& outside, RandomContainers& containers)
@@ -148,9 +154,7 @@ void RandomUsers::copy(View& view)
     fs::path const source = pathOf(view.side, from), copy = pathOf(view.side, to);
     fs::copy_file(source, copy);
     bool const keepsTime = random(2) == 0 && !passesForKnown(view, from, to);
-    timespec const time = keepsTime ? ItemVersion::at(source.native()).time : timespec{now, ++saves_};
-    timespec const times[] = {time, time};
-    ::utimensat(AT_FDCWD, copy.c_str(), times, 0);
+    setTime(copy, keepsTime ? ItemVersion::at(source.native()).time : timespec{now, ++saves_});
     sign(view.side, to);
 }
 
@@ -202,9 +206,12 @@ void RandomUsers::move(View& view)
         return;
     touch(view, from);
     note((view.side == user ? "user moves " : "device moves ") + from + " to " + to);
+    std::vector<fs::path> saves;
     forEachIn(view.own, from, [&](auto const& item) {
-        lastHand_[to + item.first.substr(from.size())] = {view.side, cycles};
         std::string const newName = to + item.first.substr(from.size());
+        lastHand_[newName] = {view.side, cycles};
+        if (passesForSave(view.side, item.first, newName))
+            saves.push_back(pathOf(view.side, newName));
         for (auto& [oldName, renaming] : renamings_[view.side])
             if (renaming.newName == item.first)
                 renaming.newName = newName;
@@ -212,6 +219,8 @@ void RandomUsers::move(View& view)
             renamings_[view.side][item.first] = {newName, {}};
     });
     fs::rename(pathOf(view.side, from), pathOf(view.side, to));
+    for (fs::path const& save : saves)
+        setTime(save, {now, ++saves_});
     sign(view.side, to);
 }
 
@@ -319,6 +328,15 @@ bool RandomUsers::passesForKnown(View const& view, std::string const& from, std:
     return passes;
 }
 
+// A text that the engine has never seen, in place of one that it knows. That is how many programs save, and then its
+// time is that of the save.
+bool RandomUsers::passesForSave(Side side, std::string const& from, std::string const& to) const
+{
+    if (!pair || isFolder(from) || isKnownText(side, from))
+        return false;
+    return (side == user ? pair->srcStateList : pair->destStateList).contains(pathOf(side, to).wstring());
+}
+
 // Saved and then moved, a file can't be told from one that was deleted beside a new one.
 bool RandomUsers::isKnownText(Side side, std::string const& name) const
 {
@@ -348,8 +366,7 @@ void RandomUsers::write(Side side, std::string const& name)
     std::string const text = "text " + std::to_string(++saves_);
     note((side == user ? "user saves " : "device saves ") + name + ": " + text);
     writeFile(path, side == user ? text : containers_.pack(text));
-    timespec const times[] = {{now, saves_}, {now, saves_}};
-    ::utimensat(AT_FDCWD, path.c_str(), times, 0);
+    setTime(path, {now, saves_});
     ledger_.insert(text);
     sign(side, name);
     if (auto const renaming = renamings_[!side].find(name); renaming != renamings_[!side].end()) {

@@ -87,6 +87,7 @@ private:
     bool isLeftBy(Side side, std::string const& name) const;
     bool isMovedAway(View const& view, std::string const& name) const;
     bool passesForKnown(View const& view, std::string const& from, std::string const& to) const;
+    bool passesForSave(Side side, std::string const& from, std::string const& to) const;
     bool isKnownText(Side side, std::string const& name) const;
     void touch(View const& view, std::string const& name);
     void noteChange(std::string const& name);

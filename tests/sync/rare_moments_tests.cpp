@@ -343,25 +343,35 @@ TEST_F(RareMoments, AnOldFileIsMovedOverANewerOne)
     expectAgreement({{"letter", "old but good"}, {"letter 2", "old as well"}});
 }
 
-TEST_F(RareMoments, AnOldFileIsMovedToANameThatWasJustMissed)
+TEST_F(RareMoments, FilesAreMovedToNamesThatWereJustMissed)
 {
-    savePlain("draft", "old but good");
+    savePlain("draft 1", "old but good");
+    savePlain("draft 2", "to be saved once more");
     ++now;
-    savePlain("letter", "new");
+    for (char const* const letter : {"letter 1", "letter 2", "letter 3"})
+        savePlain(letter, "new");
+    ++now;
+    savePlain("draft 3", "good, too");
     cycle();
     ++now;
-    saveContainer("letter", "newer");
-    fs::remove(inside / "letter");
+    saveContainer("letter 1", "newer");
+    saveContainer("letter 2", "newer, too");
+    for (char const* const letter : {"letter 1", "letter 2", "letter 3"})
+        fs::remove(inside / letter);
     ++now;
+    savePlain("draft 2", "just saved");
     pair->scanForUpdates(pair->sourceTree(), 500);
     pair->scanForDeletes(pair->sourceTree(), 500);
-    fs::rename(inside / "draft", inside / "letter");
+    for (std::string const number : {"1", "2", "3"})
+        fs::rename(inside / ("draft " + number), inside / ("letter " + number));
     pair->scanForUpdates(pair->sourceTree(), 500);
     pair->scanForDeletes(pair->sourceTree(), 500);
     endScannedCycle();
+    ++now;
+    saveContainer("letter 3", "newest");
     cycle();
     cycle();
-    expectTexts({"newer", "old but good"});
+    expectTexts({"newer", "newer, too", "newest", "old but good", "just saved", "good, too"});
 }
 
 } // namespace
