@@ -445,6 +445,7 @@ unsigned int FileStream::getExtraStat(ZuStat* stat, Info* info)
     struct stat status;
     if (!name_.empty() && (stat || info) && ::fstat(descriptor_, &status) == 0) {
         knownSize_ = status.st_size;
+        isKindKnown_ |= S_ISREG(status.st_mode);
         // Bytes that still wait to be written count, too.
         if (isChanged_ && !isSpecial())
             status.st_size = std::max<unsigned long long>(status.st_size, blockStart_ + blockSize_);
