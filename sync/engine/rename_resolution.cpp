@@ -28,6 +28,16 @@ public:
     {
     }
 
+    // Under another name they tell that a file was moved, not saved.
+    void noteMissedTexts()
+    {
+        tree1_.missed.texts.clear();
+        for (auto const& entry : tree1_.changes)
+            if (auto const state = tree1_.states.find(entry.second.fullPath);
+                state != tree1_.states.end() && !recordsFolder(state->second) && !state->second[1].empty())
+                tree1_.missed.texts.insert(state->second[1]);
+    }
+
     void run(bool isFile)
     {
         std::vector<HashNamePair> deletions;
@@ -46,9 +56,8 @@ public:
         auto const [first, last] = pair_.renameHashDelIter(true, tree1_.folder);
         if (first == last)
             return;
-        HashToPath const missing(first, last);
-        for (auto& entry : tree1_.changes) {
-            SyncObject& change = entry.second;
+        for (auto const& entry : tree1_.changes) {
+            SyncObject const& change = entry.second;
             auto const state = tree1_.states.find(change.fullPath);
             bool const isKnown = state != tree1_.states.end() && !recordsFolder(state->second);
             if (change.deletion || change.isFolder || tree1_.isStray(change))
@@ -59,9 +68,6 @@ public:
                 changedHashes_.insert(hash);
                 if (!isKnown)
                     pair_.putRenameHashAdd(true, hash, change.fullPath);
-                // Not a save, but a missing file that was moved over a known one. Its time tells nothing.
-                else if (missing.contains(hash))
-                    change.isUndated = true;
             });
         }
     }
@@ -141,12 +147,8 @@ private:
         if (change == tree1_.changes.end() || isStillThere(deleted, ItemKind::file) || file.kind != ItemKind::file ||
             !isSameFile(change->second, file))
             return;
-        if (!renameCounterpart(deleted, added, file)) {
-            // It has brought its own time along, which says nothing beside a file that was saved there meanwhile.
-            if (auto const moved = tree1_.changes.find(tree1_.changeKey(added, false)); moved != tree1_.changes.end())
-                moved->second.isUndated = true;
+        if (!renameCounterpart(deleted, added, file))
             return;
-        }
         pair_.delState(tree1_.states, deleted, false);
         tree1_.states[added] = stateFields(change->second.version.time.tv_sec, change->second.hash);
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(deleted).c_str());
@@ -229,6 +231,7 @@ void SyncPair::resolveRename(Tree const& tree1, Tree const& tree2)
     phase = tree1.isEncrypted ? 3 : 2;
     SYNCPAIR_DEBUG("resolveRename() %s", nativeFromWide(tree1.folder).c_str());
     RenameResolution resolution(*this, tree1, tree2);
+    resolution.noteMissedTexts();
     resolution.run(false);
     resolution.hashChangedFiles();
     resolution.run(true);

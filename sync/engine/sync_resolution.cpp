@@ -45,8 +45,10 @@ public:
             reportFailure(change);
     }
 
-    void resolve(SyncObject const& change1, SyncObject const& change2)
+    void resolve(SyncObject change1, SyncObject change2)
     {
+        change1.isUndated |= wasMoved(tree1_, change1);
+        change2.isUndated |= wasMoved(tree2_, change2);
         bool const isAnyBack = tree1_.isBack(change1) || tree2_.isBack(change2);
         // Also if the copy fails: missed anew, the item would seem to have been deleted after it was saved.
         if (isAnyBack || isOutdated(change1, change2) || isOutdated(change2, change1)) {
@@ -82,6 +84,13 @@ private:
         SyncObject deletion;
         Tree const* to;
     };
+
+    // A text that was in another place before has brought its own time along.
+    bool wasMoved(Tree const& tree, SyncObject const& change) const
+    {
+        return !change.deletion && !change.isFolder && !tree.missed.texts.empty() &&
+               tree.missed.texts.contains(pair_.generateFileHash(change.fullPath));
+    }
 
     // By how much a change is newer than the other one: 0 when nobody can tell.
     static std::time_t leadOf(SyncObject const& change, SyncObject const& other)

@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace Daxel {
 
@@ -22,6 +23,8 @@ struct MissedItems {
     std::unordered_map<std::wstring, std::time_t> since;
     // The state was read, and no scan has looked yet: what is missing can have been deleted at any time.
     bool isFirstLook = false;
+    // Hashes of the texts that aren't in their places any more, whether the files are missing or changed.
+    std::unordered_set<std::wstring> texts{};
 };
 
 struct Tree {

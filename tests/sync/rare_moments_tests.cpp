@@ -313,19 +313,24 @@ TEST_F(RareMoments, AnOldFileIsMovedOverOneThatWasSavedElsewhere)
     expectTexts({"newer", "old but good"});
 }
 
-// It's newer than what the engine knows there, but that save is newer still.
-TEST_F(RareMoments, AFileIsMovedOverAnOlderOneThatWasSavedElsewhere)
+// They are newer than what the engine knows there, but the saves are newer still.
+TEST_F(RareMoments, FilesAreMovedOverOlderOnesThatWereSavedElsewhere)
 {
-    savePlain("letter", "old");
+    savePlain("letter 1", "old");
+    savePlain("letter 2", "old");
     ++now;
-    savePlain("draft", "good");
+    savePlain("draft 1", "good");
+    savePlain("draft 2", "good, too");
     cycle();
-    savePlain("letter", "newer");
+    savePlain("letter 1", "newer");
+    savePlain("letter 2", "newer, too");
     ++now;
-    fs::rename(outside / "draft.daxel", outside / "letter.daxel");
+    for (std::string const number : {"1", "2"})
+        fs::rename(outside / ("draft " + number + ".daxel"), outside / ("letter " + number + ".daxel"));
+    saveContainer("draft 2", "the next one");
     cycle();
     cycle();
-    expectTexts({"newer", "good"});
+    expectTexts({"newer", "newer, too", "good", "good, too", "the next one"});
 }
 
 // It brings its own, older time along.
