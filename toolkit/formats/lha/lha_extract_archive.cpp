@@ -30,6 +30,8 @@ ZuPtr<ZuStream> LhaExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     ZuPtr<ZuStream> const archive = streamFor(context);
     if (!item && flags == ZuExtractFlag::raw)
         return archive;
+    if (item && (item->getFlags() & ZuItemFlag::folder))
+        return {};
     auto* const entry = interfaceOf<LhaArchiveItem>(item);
     if (!entry)
         throw ZuException(ZuStatus::invalidArgument);
