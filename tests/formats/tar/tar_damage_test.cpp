@@ -31,6 +31,9 @@ TEST_F(DamagedTar, OpensWithWhatStandsBeforeTheDamage)
         {"data cut", whole.substr(0, 3 * entry - 512), 3, 1207},
         {"header cut", whole.substr(0, 2 * entry + 100), 2, 1205},
         {"third header without a mode", std::string(whole).replace(2 * entry + 100, 8, "damaged!"), 2, 1204},
+        {"second header wiped out", std::string(whole).replace(entry, 512, 512, '\0'), 1, 1005},
+        {"another archive behind it", whole + whole, 3, 1005},
+        {"something else behind it", whole + std::string(5000, 'x'), 3, 0},
     };
     for (auto const& [what, bytes, count, status] : cases) {
         writeFile(tar, bytes);
