@@ -68,6 +68,17 @@ TEST_F(DamagedTar, RefusesFilesOfWhichPartsAreMissing)
     }
 }
 
+TEST_F(DamagedTar, RefusesTheEndOfAFileFromAnotherVolume)
+{
+    make("seq 9000 > long; echo z > z; printf 'n 2.tar\\nn 3.tar\\n' | tar cM -L 30 -f 1.tar long z > log 2>&1");
+    std::filesystem::rename(folder / "2.tar", tar);
+    for (unsigned int const flags : {0U, ZuArchiveOption::sequential}) {
+        TemporaryFolder const out;
+        EXPECT_EQ(extractAll(context, open(context, tar, flags), out.path()), 1U);
+        EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"long", 5}}));
+    }
+}
+
 TEST_F(DamagedTar, KeepsBothFilesOfAnUpdatedArchive)
 {
     make("mkdir sub; echo old > sub/file; tar cf test.tar sub; echo newer > sub/file; tar rf test.tar sub");

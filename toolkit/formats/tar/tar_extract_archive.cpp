@@ -174,7 +174,7 @@ ZuPtr<ZuStream> TarExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     auto* const entry = interfaceOf<TarArchiveItem>(item);
     if (!entry)
         throw ZuException(ZuStatus::invalidArgument);
-    if (entry->isSparse())
+    if (entry->isPartial())
         throw ZuException(ZuStatus::notImplemented);
     if (!stream)
         throw ZuException(ZuStatus::missingObject);
