@@ -82,7 +82,7 @@ private:
                           unsigned long long size) const;
     std::string ustarHeader(HeaderTexts texts) const;
     std::string gnuHeader(HeaderTexts texts) const;
-    std::string paxHeader(HeaderTexts texts, unsigned int index) const;
+    std::string paxHeader(HeaderTexts texts, unsigned int index, bool mayAddSize) const;
 
     // What other formats don't know of their items.
     struct Own {

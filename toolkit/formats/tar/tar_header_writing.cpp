@@ -28,21 +28,22 @@ constexpr unsigned long long largestOctal(TarField field)
 
 class HeaderBlock {
 public:
-    explicit HeaderBlock(ZU_ARCHIVE_TYPE variant) : isGnu_(variant == ZU_ARCHIVE_TAR_6)
+    explicit HeaderBlock(ZU_ARCHIVE_TYPE variant)
+        : isGnu_(variant == ZU_ARCHIVE_TAR_6), isOld_(variant == ZU_ARCHIVE_TAR_5)
     {
         text(TarField::magic, isGnu_ ? "ustar  " : "ustar");
     }
 
     void text(TarField field, std::string_view value) { value.copy(at(field), field.width); }
 
-    // GNU's way for numbers without room: base 256, marked in the first bit.
+    // GNU's way for numbers without room: base 256, marked in the first bit. Whoever reads records knows it, too.
     void number(TarField field, unsigned long long value)
     {
         if (value <= largestOctal(field)) {
             TarArchiveItem::writeOctal(bytes_.data() + field.offset, field.width, value);
             return;
         }
-        if (!isGnu_)
+        if (isOld_)
             throw ZuException(TarStatus::doesNotFit);
         for (unsigned char* to = bytes_.data() + field.offset + field.width; value != 0; value >>= 8)
             *--to = value;
@@ -64,6 +65,7 @@ private:
 
     std::array<unsigned char, tarBlockSize> bytes_{};
     bool const isGnu_;
+    bool const isOld_;
 };
 
 void appendPadded(std::string& out, std::string_view data)
@@ -183,7 +185,7 @@ std::string TarArchiveItem::gnuHeader(HeaderTexts texts) const
     return out;
 }
 
-std::string TarArchiveItem::paxHeader(HeaderTexts texts, unsigned int index) const
+std::string TarArchiveItem::paxHeader(HeaderTexts texts, unsigned int index, bool mayAddSize) const
 {
     // Stands for names that only the records have.
     std::string const number = std::to_string(index + 1ULL);
@@ -191,7 +193,7 @@ std::string TarArchiveItem::paxHeader(HeaderTexts texts, unsigned int index) con
     auto const add = [&](char const* keyword, std::string_view value) { appendPaxRecord(records, {keyword, value}); };
 
     unsigned long long size = size_;
-    if (size > largestOctal(TarField::size)) {
+    if (size > largestOctal(TarField::size) && mayAddSize) {
         add("size", std::to_string(size));
         size = 0;
     }
@@ -234,9 +236,12 @@ unsigned int TarArchiveItem::writeHeader(ZuStream* stream, ZU_ARCHIVE_TYPE varia
     std::string const name = nativeFromWide(path.view());
     std::string const linkName = nativeFromWide(own_.linkName.view());
     HeaderTexts const texts{typeFlag(), {}, name, linkName};
-    std::string const header = variant == ZU_ARCHIVE_TAR_5   ? ustarHeader(texts)
-                               : variant == ZU_ARCHIVE_TAR_6 ? gnuHeader(texts)
-                                                             : paxHeader(texts, index);
+    std::string header = variant == ZU_ARCHIVE_TAR_5   ? ustarHeader(texts)
+                         : variant == ZU_ARCHIVE_TAR_6 ? gnuHeader(texts)
+                                                       : paxHeader(texts, index, true);
+    // The data turned out to be so large when there was no room left for a record.
+    if (wantedSize != 0 && header.size() > wantedSize && variant == ZU_ARCHIVE_TAR_7)
+        header = paxHeader(texts, index, false);
     if (wantedSize != 0 && header.size() != wantedSize)
         throw ZuException(TarStatus::doesNotFit);
     if (stream->write(header.data(), header.size()) != header.size())
