@@ -181,11 +181,16 @@ TEST_F(CompressedTar, TellsDamageBehindItsEnd)
             return count != 0 ? count : throw ZuException(ZuStatus::wrongCheckValue);
         }
     };
-    ZuPtr<Checked> const stream = makeObject<Checked>(readFile(tar));
-    stream->state = ZuStreamState::readable | ZuStreamState::canRewind;
-    archive = zuOpenArchiveStream(session, context, stream, ZU_ARCHIVE_TAR, nullptr);
-    EXPECT_EQ(archive->itemCount(ZuItemFlag::any, true), 3U);
-    EXPECT_EQ(statusOf([&] { read(archive, L"1", context); }), ZuStatus::wrongCheckValue);
+    std::string const whole = readFile(tar);
+    // Damage may also be met in a header, long before that end.
+    std::string const withoutThird = std::string(whole).replace(4 * 512 + 100, 8, "damaged!");
+    for (auto const& [bytes, count] : {std::pair(withoutThird, 2U), {whole, 3U}}) {
+        ZuPtr<Checked> const stream = makeObject<Checked>(bytes);
+        stream->state = ZuStreamState::readable | ZuStreamState::canRewind;
+        archive = zuOpenArchiveStream(session, context, stream, ZU_ARCHIVE_TAR, nullptr);
+        EXPECT_EQ(archive->itemCount(ZuItemFlag::any, true), count);
+        EXPECT_EQ(statusOf([&] { read(archive, L"1", context); }), ZuStatus::wrongCheckValue);
+    }
     Walk walk;
     EXPECT_EQ(statusOf([&] { archive->extractArchive(context, Walk::step, &walk, 0); }), ZuStatus::wrongCheckValue);
 }

@@ -19,6 +19,16 @@ bool canSeek(ZuStream* stream)
     return stream->getStat(nullptr) & ZuStreamState::canSeek;
 }
 
+// Where a header can't be read, the files before it may be wrong, too, if a codec damaged it: it tells at its end.
+bool isCodecToBlame(ZuStream* archive, unsigned int status)
+try {
+    if (status >= TarStatus::unreadableCheckSum && status <= TarStatus::missingData)
+        zuStreamCopyTo(archive, nullptr, zuCopyAll);
+    return false;
+} catch (ZuException const&) {
+    return true;
+}
+
 // As in joined archives, or where a header was wiped out: zeros end an archive wherever they stand.
 bool hasHeaderBehindEnd(ZuStream* archive)
 {
@@ -94,6 +104,8 @@ bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
             end(loading.status);
             throw;
         }
+        if ((archiveFlags_ & ZuArchiveFlag::solid) && isCodecToBlame(archiveStream_, loading.status))
+            loading.status = ZuStatus::wrongCheckValue;
     } catch (...) {
         end(ZuStatus::foreignException);
         throw;
