@@ -245,6 +245,10 @@ TEST(TarHeaders, HaveRoomForNumbersAsTheirFormAllows)
     };
     for (ZU_ARCHIVE_TYPE const variant : {ZU_ARCHIVE_TAR_5, ZU_ARCHIVE_TAR_6, ZU_ARCHIVE_TAR_7})
         roundTrip(variant);
+    stat.setModifyDate(ZuDate(-86'400));
+    roundTrip(ZU_ARCHIVE_TAR_6);
+    roundTrip(ZU_ARCHIVE_TAR_7);
+    stat.setModifyDate(ZuDate(5'000'000'000));
     stat.setSize(9ULL << 30);
     EXPECT_EQ(statusOf([&] { roundTrip(ZU_ARCHIVE_TAR_5); }), 1203U);
     roundTrip(ZU_ARCHIVE_TAR_6);

@@ -50,6 +50,17 @@ public:
         bytes_[field.offset] |= 0x80;
     }
 
+    // Of the forms with a fixed field, only GNU's knows what was before 1970.
+    void date(long long seconds)
+    {
+        if (seconds >= 0 || !isGnu_) {
+            number(TarField::date, std::clamp<long long>(seconds, 0, largestOctal(TarField::date)));
+            return;
+        }
+        for (unsigned int i = TarField::date.width; i-- > 0; seconds >>= 8)
+            bytes_[TarField::date.offset + i] = seconds;
+    }
+
     void appendTo(std::string& out)
     {
         constexpr unsigned short gnuWidth = 7;
@@ -154,7 +165,7 @@ void TarArchiveItem::writeHeaderBlock(std::string& out, ZU_ARCHIVE_TYPE variant,
     block.number(TarField::userId, id(own_.userId));
     block.number(TarField::groupId, id(own_.groupId));
     block.number(TarField::size, size);
-    block.number(TarField::date, std::clamp<long long>(modifyDate_.getStdTime64(), 0, largestOctal(TarField::date)));
+    block.date(modifyDate_.getStdTime64());
     // A part of a name could be somebody else's.
     if (own_.ownerName.size() <= TarField::userName.width)
         block.text(TarField::userName, own_.ownerName);
@@ -213,6 +224,9 @@ std::string TarArchiveItem::paxHeader(HeaderTexts texts, unsigned int index, boo
         add("uid", std::to_string(own_.userId));
     if (own_.groupId > largestOctal(TarField::groupId))
         add("gid", std::to_string(own_.groupId));
+
+    if (modifyDate_.getStdTime64() < 0)
+        add("mtime", std::to_string(modifyDate_.getStdTime64()));
 
     std::string out;
     if (!records.empty()) {
