@@ -1,3 +1,4 @@
+#include "archive/extract_archive.h"
 #include "formats/packed_files.h"
 
 #include <sys/stat.h>
@@ -55,6 +56,11 @@ TEST_F(ArjFiles, KeepWhatStandsInFrontOfADamage)
     std::size_t const second = whole.find("\x60\xEA", first + 1000);
     writeFile(folder / "cut.arj", whole.substr(0, second + 20));
     EXPECT_TRUE(extract("cut.arj") == Files({{"text.txt", text}}));
+    // Whoever only looks at the list has to learn that there was more.
+    writeFile(folder / "cut.arj", whole.substr(0, second - 1000));
+    ZuPtr<ZuExtractArchiveFile> const cut = open("cut.arj");
+    EXPECT_EQ(cut->itemCount(ZuItemFlag::file, true), 1U);
+    EXPECT_NE(interfaceOf<ExtractArchive>(static_cast<ZuExtractArchive*>(cut))->getLoadStatus(), 0U);
 
     std::string wrongData = whole;
     wrongData[second - 500] ^= 1;

@@ -73,6 +73,33 @@ TEST_F(EncodedText, IsReadByOtherTools)
     }
 }
 
+// Other packed files hand over what they store, which isn't this text.
+TEST_F(EncodedText, IsWrittenAnewWhenItIsChangedOrCopied)
+{
+    run("uuencode noise noise > text && zip -q0 stored.zip noise");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    auto const edit = [&](char const* name) {
+        return zuOpenDelayFile(session, context, wide(folder / name).c_str(), ZU_ARCHIVE_DETECT, nullptr);
+    };
+    for (char const* const source : {"text", "stored.zip"}) {
+        edit(source)->saveCopy(context, wide(folder / "copy").c_str(), nullptr, ZU_ARCHIVE_UU, nullptr, nullptr,
+                               ZU_SORT_NONE);
+        EXPECT_EQ(difference(extract("copy", ZU_ARCHIVE_UU), {{"noise", noise}}), "") << source;
+    }
+    auto const rename = [&] {
+        ZuPtr<ZuDelayArchive> const text = edit("text");
+        text->renameItem(context, text->getItem(0, ZuItemFlag::file), nullptr, L"renamed");
+        text->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    };
+    rename();
+    EXPECT_EQ(difference(extract("text", ZU_ARCHIVE_UU), {{"renamed", noise}}), "");
+
+    run("uuencode 90 second >> text");
+    std::string const both = readFile(folder / "text");
+    EXPECT_EQ(statusOf(rename), ZuStatus::invalidTarget);
+    EXPECT_EQ(readFile(folder / "text"), both);
+}
+
 TEST_F(EncodedText, TakesOneFileWithANameOfOneLine)
 {
     ZuPtr<ZuArchiveContext> const context = newContext();

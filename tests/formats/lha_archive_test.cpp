@@ -34,6 +34,18 @@ TEST_F(LhaFiles, OpenWithAllHeadersAndMethods)
     }
 }
 
+TEST_F(LhaFiles, GoIntoOtherFormatsWithTheirFolders)
+{
+    run("jlha c2o5 packed.lzh text.txt sub");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const packed =
+        zuOpenDelayFile(session, context, wide(folder / "packed.lzh").c_str(), ZU_ARCHIVE_DETECT, nullptr);
+    for (auto const& [name, type] : {std::pair("copy.zip", ZU_ARCHIVE_ZIP), {"copy.tar", ZU_ARCHIVE_TAR}}) {
+        packed->saveCopy(context, wide(folder / name).c_str(), nullptr, type, nullptr, nullptr, ZU_SORT_NONE);
+        EXPECT_EQ(difference(extract(name), files), "") << name;
+    }
+}
+
 TEST_F(LhaFiles, KeepWhatStandsInFrontOfADamage)
 {
     run("jlha c2o5 whole.lzh text.txt sub");

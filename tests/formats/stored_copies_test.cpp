@@ -60,6 +60,17 @@ TEST_F(StoredCopies, KeepTheirCompressedData)
     EXPECT_EQ(difference(extract("copy.zip"), {{"text", text + text}}), "");
 }
 
+// A gzip file tells its size modulo 4 GiB. So much would take too long here, but the room for it can be seen.
+TEST_F(StoredCopies, HaveRoomForMoreThanAFileTells)
+{
+    writeFile(folder / "large", incompressible(5'000'000));
+    run("gzip -1 large");
+    copy("large.gz", "copy.zip", ZU_ARCHIVE_ZIP);
+    constexpr char versionOfLargeFiles = 45;
+    EXPECT_EQ(readFile(folder / "copy.zip")[4], versionOfLargeFiles);
+    run("unzip -tq copy.zip");
+}
+
 TEST_F(StoredCopies, AreNotMadeOfDamagedOrLockedData)
 {
     run("gzip -k text && zip cut.zip text && 7z a -mem=AES256 '-pcorrect horse' aes.zip text");

@@ -75,11 +75,12 @@ TEST_F(Volumes, OfArjArchivesThatAreMissingFailTheirEntries)
 
 TEST_F(Volumes, OfLhaArchivesOpenAsOne)
 {
-    run("jlha c2o5 set.lzh noise");
+    run("jlha c2o5 set.lzh noise first second");
     cut("set.lzh", {{"set.lzh", 50'000}, {"set.l01", 50'000}, {"set.l02", 500'000}});
-    EXPECT_EQ(difference(extract("set.lzh"), {{"noise", noise}}), "");
+    Files const packed{{"noise", noise}, {"first", files.at("first")}, {"second", files.at("second")}};
+    EXPECT_EQ(difference(extract("set.lzh"), packed), "");
     moveAway("set.l02");
-    EXPECT_EQ(difference(extract("set.lzh"), {{"noise", noise}}), "");
+    EXPECT_EQ(difference(extract("set.lzh"), packed), "");
     EXPECT_EQ(finder->requests, std::vector<unsigned>{2});
     finder = makeObject<SegmentFinder>();
     EXPECT_TRUE(extract("set.lzh").empty());

@@ -29,13 +29,14 @@ protected:
     virtual void writeHead(BaseArchiveItem&) {}
     virtual void writeTail(BaseArchiveItem&) {}
     virtual void setCheckSum(BaseArchiveItem&, unsigned int) {}
+    // Whether the item's data can be taken as they are stored.
+    virtual bool isStoredAlike(ZuExtractArchive& source, ZuArchiveItem& item, ZuItemOptions& options);
 
 private:
     void beginStored(ZuArchiveContext* context);
     void takeBackItem();
     void releaseEncoder();
 
-    bool isStoredAlike(ZuExtractArchive& source, ZuArchiveItem& item, ZuItemOptions& options);
     ZuStat archiveStat();
     void copyStored(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem);
 

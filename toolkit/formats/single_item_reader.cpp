@@ -25,7 +25,7 @@ bool SingleItemReader::loadDirectory(ZuArchiveContext* context)
             rootFolder_->addItem(item, 0);
         if (own)
             throwIfCancelled(own->notifyProgress(this, item, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 1, 1));
-        end(item, status);
+        end(item, status != 0 ? status : loadStatus_);
         return status == 0;
     } catch (ZuException const& failure) {
         end(nullptr, failure.getStatus());

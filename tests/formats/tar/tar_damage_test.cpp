@@ -31,6 +31,9 @@ TEST_F(DamagedTar, OpensWithWhatStandsBeforeTheDamage)
         {"data cut", whole.substr(0, 3 * entry - 512), 3, 1207},
         {"header cut", whole.substr(0, 2 * entry + 100), 2, 1205},
         {"third header without a mode", std::string(whole).replace(2 * entry + 100, 8, "damaged!"), 2, 1204},
+        {"second header wiped out", std::string(whole).replace(entry, 512, 512, '\0'), 1, 1005},
+        {"another archive behind it", whole + whole, 3, 1005},
+        {"something else behind it", whole + std::string(5000, 'x'), 3, 0},
     };
     for (auto const& [what, bytes, count, status] : cases) {
         writeFile(tar, bytes);
@@ -62,6 +65,17 @@ TEST_F(DamagedTar, RefusesFilesOfWhichPartsAreMissing)
             EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"sparse", 5}})) << form;
             EXPECT_EQ(readFile(out / "a") + readFile(out / "z"), "a\nz\n") << form;
         }
+    }
+}
+
+TEST_F(DamagedTar, RefusesTheEndOfAFileFromAnotherVolume)
+{
+    make("seq 9000 > long; echo z > z; printf 'n 2.tar\\nn 3.tar\\n' | tar cM -L 30 -f 1.tar long z > log 2>&1");
+    std::filesystem::rename(folder / "2.tar", tar);
+    for (unsigned int const flags : {0U, ZuArchiveOption::sequential}) {
+        TemporaryFolder const out;
+        EXPECT_EQ(extractAll(context, open(context, tar, flags), out.path()), 1U);
+        EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"long", 5}}));
     }
 }
 
@@ -167,11 +181,16 @@ TEST_F(CompressedTar, TellsDamageBehindItsEnd)
             return count != 0 ? count : throw ZuException(ZuStatus::wrongCheckValue);
         }
     };
-    ZuPtr<Checked> const stream = makeObject<Checked>(readFile(tar));
-    stream->state = ZuStreamState::readable | ZuStreamState::canRewind;
-    archive = zuOpenArchiveStream(session, context, stream, ZU_ARCHIVE_TAR, nullptr);
-    EXPECT_EQ(archive->itemCount(ZuItemFlag::any, true), 3U);
-    EXPECT_EQ(statusOf([&] { read(archive, L"1", context); }), ZuStatus::wrongCheckValue);
+    std::string const whole = readFile(tar);
+    // Damage may also be met in a header, long before that end.
+    std::string const withoutThird = std::string(whole).replace(4 * 512 + 100, 8, "damaged!");
+    for (auto const& [bytes, count] : {std::pair(withoutThird, 2U), {whole, 3U}}) {
+        ZuPtr<Checked> const stream = makeObject<Checked>(bytes);
+        stream->state = ZuStreamState::readable | ZuStreamState::canRewind;
+        archive = zuOpenArchiveStream(session, context, stream, ZU_ARCHIVE_TAR, nullptr);
+        EXPECT_EQ(archive->itemCount(ZuItemFlag::any, true), count);
+        EXPECT_EQ(statusOf([&] { read(archive, L"1", context); }), ZuStatus::wrongCheckValue);
+    }
     Walk walk;
     EXPECT_EQ(statusOf([&] { archive->extractArchive(context, Walk::step, &walk, 0); }), ZuStatus::wrongCheckValue);
 }

@@ -231,11 +231,11 @@ TEST(TarHeaders, HaveRoomForNumbersAsTheirFormAllows)
     ZuStat stat(L"file", ZuStatField::name);
     stat.setAttributes(0100644U << 16);
     stat.setModifyDate(ZuDate(5'000'000'000));
-    auto const roundTrip = [&](ZU_ARCHIVE_TYPE variant) {
+    auto const roundTrip = [&](ZU_ARCHIVE_TYPE variant, unsigned int headerSize = 0) {
         ZuPtr<TarArchiveItem> const item = TarArchiveItem::create();
         item->setStat(stat, 0);
         std::string text(4096, 0);
-        item->writeHeader(streamOver(text), variant, 0);
+        item->writeHeader(streamOver(text), variant, 0, headerSize);
         ZuStat again;
         read(text)->getStat(again, 0, nullptr);
         EXPECT_EQ(again.getSize(), stat.getSize());
@@ -245,10 +245,16 @@ TEST(TarHeaders, HaveRoomForNumbersAsTheirFormAllows)
     };
     for (ZU_ARCHIVE_TYPE const variant : {ZU_ARCHIVE_TAR_5, ZU_ARCHIVE_TAR_6, ZU_ARCHIVE_TAR_7})
         roundTrip(variant);
+    stat.setModifyDate(ZuDate(-86'400));
+    roundTrip(ZU_ARCHIVE_TAR_6);
+    roundTrip(ZU_ARCHIVE_TAR_7);
+    stat.setModifyDate(ZuDate(5'000'000'000));
     stat.setSize(9ULL << 30);
     EXPECT_EQ(statusOf([&] { roundTrip(ZU_ARCHIVE_TAR_5); }), 1203U);
     roundTrip(ZU_ARCHIVE_TAR_6);
     roundTrip(ZU_ARCHIVE_TAR_7);
+    // Written over the header of a file whose size wasn't known.
+    roundTrip(ZU_ARCHIVE_TAR_7, 512);
     stat.setSize(0);
     stat.setUserID(2'097'152);
     stat.setGroupID(4'000'000'000);

@@ -60,11 +60,9 @@ long long ArjExtract::findHeader(ZuStream* stream)
 
 bool ArjExtract::readHeader(ZuStream* stream)
 {
+    // Every archive has an end mark: a file that ends without one is cut, and there were more entries.
     unsigned char id[2];
-    unsigned int const idSize = readFully(stream, id, sizeof id);
-    if (idSize == 0)
-        return false;
-    require(idSize == sizeof id && fieldsOf(id, 2).take<std::uint16_t>() == headerId);
+    require(readFully(stream, id, sizeof id) == sizeof id && fieldsOf(id, 2).take<std::uint16_t>() == headerId);
     unsigned int const size = readSize(stream);
     if (size == 0)
         return false;

@@ -104,6 +104,18 @@ void UUDecodeArchive::measure(LineStream& lines, BaseArchiveItem& item)
     zuStreamCopyTo(decoder, progress, zuCopyAll, &size);
     size_ = size;
     isWhole_ = decoder->hasSeenEnd();
+    if (hasAnotherFile(lines))
+        loadStatus_ = ZuStatus::invalidTarget;
+}
+
+// It isn't listed, so it would be lost when the text is saved.
+bool UUDecodeArchive::hasAnotherFile(LineStream& lines)
+{
+    ZU_ENCODE_TYPE const type = type_;
+    ZuStat stat;
+    bool const isThere = readHeader(lines, stat) && stat.getAttributes() != 0;
+    type_ = type;
+    return isThere;
 }
 
 bool UUDecodeArchive::loadDirectory(ZuArchiveContext* context)

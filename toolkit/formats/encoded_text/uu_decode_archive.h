@@ -35,6 +35,7 @@ private:
     // Goes up to the line behind the begin line; false when there is none.
     bool readHeader(LineStream& lines, ZuStat& stat);
     void measure(LineStream& lines, BaseArchiveItem& item);
+    bool hasAnotherFile(LineStream& lines);
     bool isSequential() const { return archiveFlags_ & ZuArchiveFlag::sequential; }
 
     ZU_ENCODE_TYPE type_;

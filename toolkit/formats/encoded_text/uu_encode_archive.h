@@ -20,6 +20,8 @@ private:
     ZuPtr<ExtractArchive> newReader() override;
     void writeHead(BaseArchiveItem& item) override;
     void writeTail(BaseArchiveItem& item) override;
+    // An encoded text would bring its own begin line along, and what a ZIP archive stores is no text.
+    bool isStoredAlike(ZuExtractArchive&, ZuArchiveItem&, ZuItemOptions&) override { return false; }
     void writeText(std::string_view text);
 
     ZU_ENCODE_TYPE const type_;

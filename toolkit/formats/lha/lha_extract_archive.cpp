@@ -19,10 +19,27 @@ bool LhaExtractArchive::loadDirectory(ZuArchiveContext* context)
 ZuPtr<BaseArchiveItem> LhaExtractArchive::readEntry()
 {
     ZuPtr<LhaArchiveItem> const item = LhaArchiveItem::create();
-    if (!item->readHeader(archiveStream_))
-        return nullptr;
+    while (!item->readHeader(archiveStream_)) {
+        if (!followData())
+            return nullptr;
+    }
     skipData(archiveStream_, item->getCompressSize());
     return item;
+}
+
+bool LhaExtractArchive::followData()
+{
+    unsigned long long const dataEnd = archiveStream_->tell();
+    unsigned long long const volumeEnd = archiveStream_->seek(0, ZU_SEEK_END);
+    if (dataEnd <= volumeEnd)
+        return false;
+    unsigned int const next = archiveStream_->getSegment() + 1;
+    archiveStream_->seek(0, ZU_SEEK_BEGIN, next);
+    // Some streams of a single segment take every number for its own.
+    if (archiveStream_->getSegment() != next)
+        throw ZuException(ZuStatus::missingSegment);
+    archiveStream_->seek(dataEnd - volumeEnd, ZU_SEEK_BEGIN);
+    return true;
 }
 
 ZuPtr<ZuStream> LhaExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
@@ -30,6 +47,8 @@ ZuPtr<ZuStream> LhaExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     ZuPtr<ZuStream> const archive = streamFor(context);
     if (!item && flags == ZuExtractFlag::raw)
         return archive;
+    if (item && (item->getFlags() & ZuItemFlag::folder))
+        return {};
     auto* const entry = interfaceOf<LhaArchiveItem>(item);
     if (!entry)
         throw ZuException(ZuStatus::invalidArgument);

@@ -20,4 +20,6 @@ public:
 private:
     bool findFirstEntry() override { return true; }
     ZuPtr<BaseArchiveItem> readEntry() override;
+    // Where an entry's data go on in the next volume, so do the entries. False when they end in this one.
+    bool followData();
 };

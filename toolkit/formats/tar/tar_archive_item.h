@@ -43,8 +43,9 @@ public:
 
     // A regular file: nothing else has data in a TAR archive.
     bool holdsData() const;
-    // Only the parts of the file that aren't empty are there, behind a map that isn't read here.
-    bool isSparse() const { return own_.sparse; }
+    // The file isn't there as it is: only its parts that aren't empty, behind a map that isn't read here, or only its
+    // end, since it began in another volume.
+    bool isPartial() const { return own_.partial; }
     // From one header to the next, the data take whole blocks.
     static unsigned long long paddedSize(unsigned long long size);
 
@@ -81,7 +82,7 @@ private:
                           unsigned long long size) const;
     std::string ustarHeader(HeaderTexts texts) const;
     std::string gnuHeader(HeaderTexts texts) const;
-    std::string paxHeader(HeaderTexts texts, unsigned int index) const;
+    std::string paxHeader(HeaderTexts texts, unsigned int index, bool mayAddSize) const;
 
     // What other formats don't know of their items.
     struct Own {
@@ -92,7 +93,7 @@ private:
         std::string ownerName;
         std::string groupName;
         ZuString linkName;
-        bool sparse = false;
+        bool partial = false;
     };
     Own own_;
 };

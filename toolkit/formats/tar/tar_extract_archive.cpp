@@ -1,11 +1,14 @@
 #include "formats/tar/tar_extract_archive.h"
 
+#include "archive/factory/tar_check_sum.h"
 #include "archive/tree/archive_folder_item.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/sub_stream.h"
 
 #include <Brimcore/codecs/compress_stream.h>
+
+#include <array>
 
 namespace {
 
@@ -14,6 +17,29 @@ constexpr wchar_t const* temporaryCopyName = L"tar-temp-extract-stream";
 bool canSeek(ZuStream* stream)
 {
     return stream->getStat(nullptr) & ZuStreamState::canSeek;
+}
+
+// Where a header can't be read, the files before it may be wrong, too, if a codec damaged it: it tells at its end.
+bool isCodecToBlame(ZuStream* archive, unsigned int status)
+try {
+    if (status >= TarStatus::unreadableCheckSum && status <= TarStatus::missingData)
+        zuStreamCopyTo(archive, nullptr, zuCopyAll);
+    return false;
+} catch (ZuException const&) {
+    return true;
+}
+
+// As in joined archives, or where a header was wiped out: zeros end an archive wherever they stand.
+bool hasHeaderBehindEnd(ZuStream* archive)
+{
+    std::array<unsigned char, 64 * tarBlockSize> buffer;
+    while (unsigned int const size = readFully(archive, buffer.data(), buffer.size())) {
+        for (unsigned int at = 0; at + tarBlockSize <= size; at += tarBlockSize) {
+            if (isTarHeader(TarBlock(buffer.data() + at, tarBlockSize)))
+                return true;
+        }
+    }
+    return false;
 }
 
 } // namespace
@@ -78,6 +104,8 @@ bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
             end(loading.status);
             throw;
         }
+        if ((archiveFlags_ & ZuArchiveFlag::solid) && isCodecToBlame(archiveStream_, loading.status))
+            loading.status = ZuStatus::wrongCheckValue;
     } catch (...) {
         end(ZuStatus::foreignException);
         throw;
@@ -116,6 +144,9 @@ void TarExtractArchive::loadItems(Loading& loading)
         else if (size != 0)
             archiveStream_->seek(size, ZU_SEEK_CURRENT);
     }
+    // They aren't listed, so they would be lost when the archive is saved.
+    if (hasHeaderBehindEnd(archiveStream_))
+        loading.status = ZuStatus::invalidTarget;
     // Only at its end a codec can say whether all was well.
     if (solid)
         zuStreamCopyTo(archiveStream_, nullptr, zuCopyAll);
@@ -155,7 +186,7 @@ ZuPtr<ZuStream> TarExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     auto* const entry = interfaceOf<TarArchiveItem>(item);
     if (!entry)
         throw ZuException(ZuStatus::invalidArgument);
-    if (entry->isSparse())
+    if (entry->isPartial())
         throw ZuException(ZuStatus::notImplemented);
     if (!stream)
         throw ZuException(ZuStatus::missingObject);

@@ -194,7 +194,7 @@ void TarArchiveItem::readRecords(std::string_view records)
         else if (keyword == "gname")
             own_.groupName = value;
         else if (keyword.starts_with("GNU.sparse."))
-            own_.sparse = true;
+            own_.partial = true;
         // The path beside it is made up.
         if (keyword == "GNU.sparse.name") {
             hasSparseName = true;
@@ -258,7 +258,8 @@ void TarArchiveItem::takeType(char type, unsigned int mode)
     unsigned int fileType = mode & S_IFMT;
     switch (type) {
     case 'S':
-        own_.sparse = true;
+    case 'M':
+        own_.partial = true;
         [[fallthrough]];
     case 0:
     case '0':

@@ -28,25 +28,37 @@ constexpr unsigned long long largestOctal(TarField field)
 
 class HeaderBlock {
 public:
-    explicit HeaderBlock(ZU_ARCHIVE_TYPE variant) : isGnu_(variant == ZU_ARCHIVE_TAR_6)
+    explicit HeaderBlock(ZU_ARCHIVE_TYPE variant)
+        : isGnu_(variant == ZU_ARCHIVE_TAR_6), isOld_(variant == ZU_ARCHIVE_TAR_5)
     {
         text(TarField::magic, isGnu_ ? "ustar  " : "ustar");
     }
 
     void text(TarField field, std::string_view value) { value.copy(at(field), field.width); }
 
-    // GNU's way for numbers without room: base 256, marked in the first bit.
+    // GNU's way for numbers without room: base 256, marked in the first bit. Whoever reads records knows it, too.
     void number(TarField field, unsigned long long value)
     {
         if (value <= largestOctal(field)) {
             TarArchiveItem::writeOctal(bytes_.data() + field.offset, field.width, value);
             return;
         }
-        if (!isGnu_)
+        if (isOld_)
             throw ZuException(TarStatus::doesNotFit);
         for (unsigned char* to = bytes_.data() + field.offset + field.width; value != 0; value >>= 8)
             *--to = value;
         bytes_[field.offset] |= 0x80;
+    }
+
+    // Of the forms with a fixed field, only GNU's knows what was before 1970.
+    void date(long long seconds)
+    {
+        if (seconds >= 0 || !isGnu_) {
+            number(TarField::date, std::clamp<long long>(seconds, 0, largestOctal(TarField::date)));
+            return;
+        }
+        for (unsigned int i = TarField::date.width; i-- > 0; seconds >>= 8)
+            bytes_[TarField::date.offset + i] = seconds;
     }
 
     void appendTo(std::string& out)
@@ -64,6 +76,7 @@ private:
 
     std::array<unsigned char, tarBlockSize> bytes_{};
     bool const isGnu_;
+    bool const isOld_;
 };
 
 void appendPadded(std::string& out, std::string_view data)
@@ -152,7 +165,7 @@ void TarArchiveItem::writeHeaderBlock(std::string& out, ZU_ARCHIVE_TYPE variant,
     block.number(TarField::userId, id(own_.userId));
     block.number(TarField::groupId, id(own_.groupId));
     block.number(TarField::size, size);
-    block.number(TarField::date, std::clamp<long long>(modifyDate_.getStdTime64(), 0, largestOctal(TarField::date)));
+    block.date(modifyDate_.getStdTime64());
     // A part of a name could be somebody else's.
     if (own_.ownerName.size() <= TarField::userName.width)
         block.text(TarField::userName, own_.ownerName);
@@ -183,7 +196,7 @@ std::string TarArchiveItem::gnuHeader(HeaderTexts texts) const
     return out;
 }
 
-std::string TarArchiveItem::paxHeader(HeaderTexts texts, unsigned int index) const
+std::string TarArchiveItem::paxHeader(HeaderTexts texts, unsigned int index, bool mayAddSize) const
 {
     // Stands for names that only the records have.
     std::string const number = std::to_string(index + 1ULL);
@@ -191,7 +204,7 @@ std::string TarArchiveItem::paxHeader(HeaderTexts texts, unsigned int index) con
     auto const add = [&](char const* keyword, std::string_view value) { appendPaxRecord(records, {keyword, value}); };
 
     unsigned long long size = size_;
-    if (size > largestOctal(TarField::size)) {
+    if (size > largestOctal(TarField::size) && mayAddSize) {
         add("size", std::to_string(size));
         size = 0;
     }
@@ -211,6 +224,9 @@ std::string TarArchiveItem::paxHeader(HeaderTexts texts, unsigned int index) con
         add("uid", std::to_string(own_.userId));
     if (own_.groupId > largestOctal(TarField::groupId))
         add("gid", std::to_string(own_.groupId));
+
+    if (modifyDate_.getStdTime64() < 0)
+        add("mtime", std::to_string(modifyDate_.getStdTime64()));
 
     std::string out;
     if (!records.empty()) {
@@ -234,9 +250,12 @@ unsigned int TarArchiveItem::writeHeader(ZuStream* stream, ZU_ARCHIVE_TYPE varia
     std::string const name = nativeFromWide(path.view());
     std::string const linkName = nativeFromWide(own_.linkName.view());
     HeaderTexts const texts{typeFlag(), {}, name, linkName};
-    std::string const header = variant == ZU_ARCHIVE_TAR_5   ? ustarHeader(texts)
-                               : variant == ZU_ARCHIVE_TAR_6 ? gnuHeader(texts)
-                                                             : paxHeader(texts, index);
+    std::string header = variant == ZU_ARCHIVE_TAR_5   ? ustarHeader(texts)
+                         : variant == ZU_ARCHIVE_TAR_6 ? gnuHeader(texts)
+                                                       : paxHeader(texts, index, true);
+    // The data turned out to be so large when there was no room left for a record.
+    if (wantedSize != 0 && header.size() > wantedSize && variant == ZU_ARCHIVE_TAR_7)
+        header = paxHeader(texts, index, false);
     if (wantedSize != 0 && header.size() != wantedSize)
         throw ZuException(TarStatus::doesNotFit);
     if (stream->write(header.data(), header.size()) != header.size())

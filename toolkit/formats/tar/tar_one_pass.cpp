@@ -63,7 +63,7 @@ bool TarExtractArchive::passItem(Pass& pass, TarArchiveItem& header, ZuArchiveIt
         pass.skipTo(end);
         return true;
     }
-    unsigned int result = header.isSparse() ? +ZuStatus::notImplemented : pass.ask(item, Pass::begins, target, 0);
+    unsigned int result = header.isPartial() ? +ZuStatus::notImplemented : pass.ask(item, Pass::begins, target, 0);
     if (result == 0) {
         ++pass.count;
         try {

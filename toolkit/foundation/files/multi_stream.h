@@ -47,22 +47,23 @@ public:
     // While this lives, reads end with the segment. Without a stream it does nothing.
     class StayInSegment {
     public:
-        explicit StayInSegment(MultiStream* stream) : stream_(stream), flags_(stream ? stream->flags_ : 0)
+        explicit StayInSegment(MultiStream* stream)
+            : stream_(stream), stayedBefore_(stream && (stream->flags_ & oneSegment))
         {
             if (stream_)
                 stream_->flags_ |= oneSegment;
         }
         ~StayInSegment()
         {
-            if (stream_)
-                stream_->flags_ = flags_;
+            if (stream_ && !stayedBefore_)
+                stream_->flags_ &= ~oneSegment;
         }
         StayInSegment(StayInSegment const&) = delete;
         StayInSegment& operator=(StayInSegment const&) = delete;
 
     private:
         MultiStream* const stream_;
-        unsigned short const flags_;
+        bool const stayedBefore_;
     };
 
     ZuSplitArchiveListener* getListener() const { return listener_; }

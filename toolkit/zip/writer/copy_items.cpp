@@ -170,6 +170,13 @@ void copyStored(ZuStream* archive, ZuStream* stored, ZuStream* output, ProgressS
         throw ZuException(ZuStatus::missingData);
 }
 
+// A gzip file tells its size modulo 4 GiB, which may hide some of them when so much fits into its data.
+bool isSizeAmbiguous(ZuExtractArchive& source, ZuArchiveItem& item)
+{
+    constexpr unsigned long long bestRatio = 1032;
+    return source.getArchiveType() == ZU_ARCHIVE_GZIP && item.getCompressSize() > limit32 / bestRatio;
+}
+
 void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& item, ZuStream* target)
 {
     copyVerified(context, source, item, source.extractStream(context, &item, decodedData), target);
@@ -225,6 +232,8 @@ ZuArchiveItem* ZipCreateArchive::addForeignItem(ZuArchiveContext* context, ZuExt
         entry = insertItem(nullptr, &stat, folder, options, ZuWriterAdd::copied, *data);
         if (!data->item)
             return;
+        if (isSizeAmbiguous(source, sourceItem))
+            data->sizeKnown = false;
         data->context = ownContext(context);
         requireContext(*data);
         ZuPtr<ZuStream> first = source.extractStream(data->context, &sourceItem, decodedData);
