@@ -16,7 +16,8 @@ protected:
             std::filesystem::create_directories((folder / "files" / name).parent_path());
             writeFile(folder / "files" / name, content);
         }
-        std::string const target = streamed ? " - a b/stored c d | cat > ../test.zip" : " ../test.zip a b/stored c d";
+        std::string const target =
+            streamed ? " - a b b/stored c d | cat > ../test.zip" : " ../test.zip a b b/stored c d";
         CommandResult const made = runCommand("cd '" + (folder / "files").native() + "' && zip -qX" + target);
         ASSERT_EQ(made.status, 0) << made.output;
     }
@@ -109,6 +110,7 @@ TEST_F(ZipLocalHeaders, LetOnlyWholeArchivesBeReplaced)
         ZuPtr<ZuExtractArchiveFile> const reader =
             zuOpenArchiveFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_ZIP_LOCAL, nullptr);
         EXPECT_EQ(interfaceOf<ExtractArchive>(static_cast<ZuExtractArchiveFile*>(reader))->getLoadStatus(), status);
+        EXPECT_EQ(reader->itemCount(ZuItemFlag::folder, true), 1u);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "zip/reader/zip_local_extract_archive.h"
 
+#include "archive/tree/archive_folder_item.h"
 #include "foundation/streams/memory_stream.h"
 #include "zip/records/little_endian.h"
 
@@ -140,8 +141,15 @@ void ZipLocalExtractArchive::loadCentral(ZuStream* header, BufferedStream& strea
     if (!entry || entry->getStreamOffset(0) != item->getStreamOffset(0) ||
         entry->getStreamSegment(0) != item->getStreamSegment(0))
         return;
+    ++confirmed_;
+    // Its contents stay where they are.
+    if (auto* const listedFolder = interfaceOf<ArchiveFolderItem>(entry)) {
+        item->setName(entry->getName());
+        item->setFlags(ZuItemFlag::folder, ZuItemFlag::file);
+        listedFolder->convertToReal(item);
+        return;
+    }
     auto* const folder = interfaceOf<ArchiveFolder>(entry->getParentFolder());
     (folder ? folder : static_cast<ArchiveFolder*>(&*rootFolder_))->removeItem(entry);
     rootFolder_->addItem(item, ZuAddItem::number);
-    ++confirmed_;
 }
