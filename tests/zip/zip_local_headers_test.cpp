@@ -104,9 +104,14 @@ TEST_F(ZipLocalHeaders, LetOnlyWholeArchivesBeReplaced)
 {
     zip(false);
     std::string const whole = readFile(archive);
-    for (auto const& [size, status] :
-         {std::pair(whole.find("PK\5\6"), 0u), std::pair(whole.find("PK\1\2"), +ZuStatus::damagedDirectory)}) {
-        writeFile(archive, whole.substr(0, size));
+    std::string const noEnd = whole.substr(0, whole.find("PK\5\6"));
+    // Its data are still there, for a tool that repairs archives.
+    std::string lostItem = noEnd;
+    lostItem[lostItem.rfind("PK\3\4")] = 0;
+    for (auto const& [content, status] :
+         {std::pair(noEnd, 0u), std::pair(lostItem, +ZuStatus::damagedDirectory),
+          std::pair(whole.substr(0, whole.find("PK\1\2")), +ZuStatus::damagedDirectory)}) {
+        writeFile(archive, content);
         ZuPtr<ZuExtractArchiveFile> const reader =
             zuOpenArchiveFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_ZIP_LOCAL, nullptr);
         EXPECT_EQ(interfaceOf<ExtractArchive>(static_cast<ZuExtractArchiveFile*>(reader))->getLoadStatus(), status);
