@@ -119,4 +119,22 @@ TEST_F(ZipLocalHeaders, LetOnlyWholeArchivesBeReplaced)
     }
 }
 
+// Its end is the only one left, and the items around it would be gone.
+TEST_F(ZipLocalHeaders, ArchiveInsideACutOneDoesntReplaceIt)
+{
+    zip(false);
+    CommandResult const made = runCommand("cd '" + folder.path().native() + "' && zip -qX0 outer.zip test.zip && " +
+                                          "cd files && zip -qX ../outer.zip a");
+    ASSERT_EQ(made.status, 0) << made.output;
+    std::string const whole = readFile(folder / "outer.zip");
+    for (std::size_t const size : {whole.size() - 5, whole.rfind("PK\3\4") + 100}) {
+        writeFile(archive, whole.substr(0, size));
+        ZuPtr<ZuDelayArchive> const edited =
+            zuOpenDelayFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_DETECT, nullptr);
+        edited->setComment(L"changed");
+        EXPECT_THROW(edited->save(newContext(), nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE), ZuException);
+        EXPECT_EQ(readFile(archive).size(), size);
+    }
+}
+
 } // namespace
