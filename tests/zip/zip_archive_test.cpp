@@ -373,6 +373,34 @@ TEST_F(ZipTest, CopiesOfCutItemsFail)
     EXPECT_EQ(difference(readAll(newContext()), {{"next", "x"}}), "");
 }
 
+// The rest of the data would be gone with the old archive.
+TEST_F(ZipTest, ItemsThatOneHeaderCutsStayInTheirArchive)
+{
+    constexpr std::size_t localSize = 18, centralSize = 20;
+
+    Files files = {{"item", incompressible(5'000)}};
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchive> const writer = newArchive(context);
+    add(context, writer, L"item", files["item"], itemOptions(ZU_METHOD_STORE));
+    ASSERT_TRUE(writer->save(context));
+    std::string const whole = readFile(archive);
+    writeFile(folder / "more", files["more"] = "more");
+    auto const addToDamaged = [&](std::size_t at, char high) {
+        std::string damaged = whole;
+        damaged[at + 1] = high;
+        writeFile(archive, damaged);
+        ZuPtr<ZuDelayArchive> const edited =
+            zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        edited->addFile(context, wide(folder / "more").c_str(), nullptr, L"more", itemOptions(), nullptr, 0);
+        edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    };
+    EXPECT_THROW(addToDamaged(whole.find("PK\1\2") + centralSize, 1), ZuException);
+    EXPECT_EQ(readFile(archive).size(), whole.size());
+    // Readers don't mind what the header in front of the data says.
+    addToDamaged(localSize, 0x7F);
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
+}
+
 // Against the date in the header some tools check the password, so copies keep it, whatever the time zone says.
 TEST_F(ZipTest, CopiesWithAnotherDateStillTakeTheirPassword)
 {

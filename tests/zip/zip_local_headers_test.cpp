@@ -16,7 +16,8 @@ protected:
             std::filesystem::create_directories((folder / "files" / name).parent_path());
             writeFile(folder / "files" / name, content);
         }
-        std::string const target = streamed ? " - a b/stored c d | cat > ../test.zip" : " ../test.zip a b/stored c d";
+        std::string const target =
+            streamed ? " - a b b/stored c d | cat > ../test.zip" : " ../test.zip a b b/stored c d";
         CommandResult const made = runCommand("cd '" + (folder / "files").native() + "' && zip -qX" + target);
         ASSERT_EQ(made.status, 0) << made.output;
     }
@@ -103,12 +104,36 @@ TEST_F(ZipLocalHeaders, LetOnlyWholeArchivesBeReplaced)
 {
     zip(false);
     std::string const whole = readFile(archive);
-    for (auto const& [size, status] :
-         {std::pair(whole.find("PK\5\6"), 0u), std::pair(whole.find("PK\1\2"), +ZuStatus::damagedDirectory)}) {
-        writeFile(archive, whole.substr(0, size));
+    std::string const noEnd = whole.substr(0, whole.find("PK\5\6"));
+    // Its data are still there, for a tool that repairs archives.
+    std::string lostItem = noEnd;
+    lostItem[lostItem.rfind("PK\3\4")] = 0;
+    for (auto const& [content, status] :
+         {std::pair(noEnd, 0u), std::pair(lostItem, +ZuStatus::damagedDirectory),
+          std::pair(whole.substr(0, whole.find("PK\1\2")), +ZuStatus::damagedDirectory)}) {
+        writeFile(archive, content);
         ZuPtr<ZuExtractArchiveFile> const reader =
             zuOpenArchiveFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_ZIP_LOCAL, nullptr);
         EXPECT_EQ(interfaceOf<ExtractArchive>(static_cast<ZuExtractArchiveFile*>(reader))->getLoadStatus(), status);
+        EXPECT_EQ(reader->itemCount(ZuItemFlag::folder, true), 1u);
+    }
+}
+
+// Its end is the only one left, and the items around it would be gone.
+TEST_F(ZipLocalHeaders, ArchiveInsideACutOneDoesntReplaceIt)
+{
+    zip(false);
+    CommandResult const made = runCommand("cd '" + folder.path().native() + "' && zip -qX0 outer.zip test.zip && " +
+                                          "cd files && zip -qX ../outer.zip a");
+    ASSERT_EQ(made.status, 0) << made.output;
+    std::string const whole = readFile(folder / "outer.zip");
+    for (std::size_t const size : {whole.size() - 5, whole.rfind("PK\3\4") + 100}) {
+        writeFile(archive, whole.substr(0, size));
+        ZuPtr<ZuDelayArchive> const edited =
+            zuOpenDelayFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_DETECT, nullptr);
+        edited->setComment(L"changed");
+        EXPECT_THROW(edited->save(newContext(), nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE), ZuException);
+        EXPECT_EQ(readFile(archive).size(), size);
     }
 }
 

@@ -5,6 +5,7 @@
 #include "zip/signature/report_log.h"
 #include "zip/zip_fixture.h"
 
+#include <Brimcore/archive/delay_archive.h>
 #include <Brimcore/archive/sfx_engine.h>
 
 namespace {
@@ -222,6 +223,25 @@ TEST_F(ZipVolumes, OfAnAbandonedArchiveAreRemoved)
     add(context, writer, L"noise", incompressible(700'000), itemOptions());
     writer->abort(context);
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+// "test" and "test.zip" both call their first volume "test.z01".
+TEST_F(ZipVolumes, DontReplaceThoseOfAnotherArchive)
+{
+    Files const files = writeSplit(100'000);
+    ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setSegmentSize(70'000);
+    std::wstring const copy = wide(folder / "test");
+    try {
+        zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr)
+            ->saveCopy(context, copy.c_str(), nullptr, ZU_ARCHIVE_ZIP, options, nullptr, ZU_SORT_NONE);
+        ADD_FAILURE() << "saved";
+    } catch (ZuException const& failure) {
+        EXPECT_EQ(failure.getStatus(), ZuStatus::alreadyExists);
+    }
+    EXPECT_FALSE(std::filesystem::exists(folder / "test"));
+    EXPECT_EQ(difference(readAll(contextWithFinder()), files), "");
 }
 
 // Wherever the last volume ends, its directory is found by others.

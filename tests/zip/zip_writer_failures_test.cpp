@@ -1,3 +1,4 @@
+#include "helpers/test_stream.h"
 #include "zip/zip_fixture.h"
 
 #include <csignal>
@@ -39,6 +40,20 @@ private:
 
     unsigned int left_;
     bool asked_ = false;
+};
+
+// A disk that can't take one write, and can again.
+class FailingOnce : public TestStream {
+public:
+    unsigned int write(void const* buffer, unsigned int size) override
+    {
+        if (std::exchange(fails_, false))
+            throw ZuException(ZuStatus::writingFailed);
+        return TestStream::write(buffer, size);
+    }
+
+private:
+    bool fails_ = true;
 };
 
 struct Way {
@@ -149,3 +164,16 @@ INSTANTIATE_TEST_SUITE_P(Ways, InterruptedWriter,
                                          Way{"EncryptedDirectory", 0, 0, true},
                                          Way{"Threads", 0, ZuArchiveFlag::threaded, false}),
                          [](auto const& info) { return info.param.what; });
+
+TEST_F(ZipTest, CopyOfAnArchiveHasAllItemsOrFails)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    add(context, writer, L"old", "content", itemOptions());
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    ZuPtr<ZuDelayArchive> const edited =
+        zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    EXPECT_THROW(
+        edited->saveCopyStream(context, makeObject<FailingOnce>(), ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE),
+        ZuException);
+}

@@ -66,7 +66,8 @@ void DelayArchive::keepSources(ZuArchiveItem* item)
 
 bool DelayArchive::endsTheSave(ZuArchiveItem* item, unsigned int status)
 {
-    return endsTheArchive(status) || (replacing_ && isInOldArchive(item)) ||
+    // A disk that fails for a moment must not leave items out of an archive that counts as saved.
+    return endsTheArchive(status) || status == ZuStatus::writingFailed || (replacing_ && isInOldArchive(item)) ||
            (archiveType_ == ZU_ARCHIVE_OPENPGP && isOpenPgp(item));
 }
 

@@ -146,6 +146,8 @@ bool ZipExtractArchive::loadDirectoryEx(ZuArchiveContext* context, ZuDate* date)
         openInnerArchive(context);
         if (wrapperDepth_ == 0)
             reportZuDSStatus(context);
+        if (end_.isFollowedByHeaders())
+            throw ZuException(ZuStatus::damagedDirectory);
     } catch (ZuException const& failure) {
         status = failure.getStatus();
     } catch (std::bad_alloc const&) {

@@ -1,5 +1,6 @@
 #include "zip/reader/zip_local_extract_archive.h"
 
+#include "archive/tree/archive_folder_item.h"
 #include "foundation/streams/memory_stream.h"
 #include "zip/records/little_endian.h"
 
@@ -88,7 +89,8 @@ bool ZipLocalExtractArchive::loadDirectory(ZuArchiveContext* context)
     if (status == ZuStatus::cancelled)
         throw ZuException(status);
     // Without a directory nobody knows whether these are all.
-    loadStatus_ = status != 0 ? status : confirmed_ < itemCounter_ ? ZuStatus::damagedDirectory : 0;
+    bool const isWhole = confirmed_ == itemCounter_ && !hasLostItems_;
+    loadStatus_ = status != 0 ? status : isWhole ? 0 : +ZuStatus::damagedDirectory;
     return itemCount(ZuItemFlag::any, false) != 0;
 }
 
@@ -132,16 +134,26 @@ void ZipLocalExtractArchive::loadCentral(ZuStream* header, BufferedStream& strea
     try {
         item->readCentralHeader(header, true);
     } catch (ZuException const&) {
+        hasLostItems_ = true;
         return;
     }
     item->setStreamPosition(stream.tell() - signatureSize, stream.getSegment(), 0x1000);
     signatureEngine_->parseItem(item);
     ZuArchiveItem* const entry = rootFolder_->findItem(item->getName(), ZuItemFlag::any);
     if (!entry || entry->getStreamOffset(0) != item->getStreamOffset(0) ||
-        entry->getStreamSegment(0) != item->getStreamSegment(0))
+        entry->getStreamSegment(0) != item->getStreamSegment(0)) {
+        hasLostItems_ = true;
         return;
+    }
+    ++confirmed_;
+    // Its contents stay where they are.
+    if (auto* const listedFolder = interfaceOf<ArchiveFolderItem>(entry)) {
+        item->setName(entry->getName());
+        item->setFlags(ZuItemFlag::folder, ZuItemFlag::file);
+        listedFolder->convertToReal(item);
+        return;
+    }
     auto* const folder = interfaceOf<ArchiveFolder>(entry->getParentFolder());
     (folder ? folder : static_cast<ArchiveFolder*>(&*rootFolder_))->removeItem(entry);
     rootFolder_->addItem(item, ZuAddItem::number);
-    ++confirmed_;
 }

@@ -32,4 +32,6 @@ private:
     unsigned long long itemCounter_ = 0;
     // Those that a central header describes, too.
     unsigned long long confirmed_ = 0;
+    // A central header describes an item that wasn't found.
+    bool hasLostItems_ = false;
 };

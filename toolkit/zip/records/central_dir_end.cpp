@@ -2,12 +2,15 @@
 
 #include "foundation/values/field_loader.h"
 #include "foundation/values/signature_search.h"
+#include "zip/item/header_flags.h"
 #include "zip/records/comment_text.h"
 #include "zip/records/little_endian.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <algorithm>
+#include <array>
+#include <span>
 
 namespace {
 
@@ -33,6 +36,13 @@ std::uint16_t cut16(unsigned long long value)
 std::uint32_t cut32(unsigned long long value)
 {
     return static_cast<std::uint32_t>(std::min(value, 0xFFFFFFFFULL));
+}
+
+bool hasHeader(std::span<unsigned char const> data)
+{
+    return std::ranges::any_of(std::array{zipLocalSignature, zipCentralSignature}, [&](unsigned int signature) {
+        return BufferUtil::findSignature(data.data(), data.size(), signature, true) != nullptr;
+    });
 }
 
 // The fields of a record, one after the other; 104 when it ends too early.
@@ -146,6 +156,7 @@ void ZipCentralDirEnd::load(ZuStream* stream, unsigned int tailLength)
         stream->seek(-static_cast<long long>(locatorSize), ZU_SEEK_CURRENT);
     ZuBuffer const tail = readExactly(stream, before + tailLength, ZuStatus::damagedDirectoryEnd);
     readZip32(tail.bytes() + before, tailLength, true);
+    isFollowedByHeaders_ = hasHeader({tail.bytes() + before + endSize + commentLength_, tail.bytes() + tail.size()});
     if (hasRoom) {
         recordSegment_ = segment_;
         if (loadLittleEndian<std::uint32_t>(tail.bytes()) == signatureLocator) {

@@ -58,6 +58,9 @@ public:
     unsigned long long getRecordOffset() const { return recordOffset_; }
     unsigned int getRecordSegment() const { return recordSegment_; }
 
+    // Then the records are those of an archive inside this one, whose own end is missing.
+    bool isFollowedByHeaders() const { return isFollowedByHeaders_; }
+
     // Finds the record at the end of the archive's last segment; tailLength counts all that comes from it on.
     static bool find(ZuStream* stream, unsigned long long* offset, unsigned int* tailLength);
     // False when there is none; load also reads the records.
@@ -100,4 +103,5 @@ private:
     ZipDirectoryCoding coding_;
     unsigned long long recordOffset_ = 0;
     unsigned int recordSegment_ = 0;
+    bool isFollowedByHeaders_ = false;
 };

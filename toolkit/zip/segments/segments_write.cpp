@@ -72,16 +72,19 @@ void ZipMultiStream::finishPreviousSegment(unsigned int segment)
 {
     if (segment == 0)
         return;
+    bool const isProgram = (flags_ & selfExtracting) && segment == 1;
+    ZuString path = folder_;
+    path.append(baseName_).append(zipSegmentSuffix(segment - 1));
+    // "a", "a.zip" and "a.exe" call their volumes alike, and one of them may be what is copied here.
+    if (unsigned int attributes = 0; !isProgram && g_pFileSystem->getFileAttributes(attributes, path))
+        throw ZuFileException(ZuStatus::alreadyExists, path, 0);
     if (segment == 1 && current_)
         adjustSpanSignature();
     MultiStream::close();
-    if ((flags_ & selfExtracting) && segment == 1) {
+    if (isProgram) {
         applyStat(currentPath_, true);
         return;
     }
-    ZuString path = folder_;
-    path.append(baseName_).append(zipSegmentSuffix(segment - 1));
-    g_pFileSystem->deleteFile(path);
     if (!g_pFileSystem->moveFile(currentPath_, path))
         throw ZuFileException(ZuStatus::writingFailed, path, 0);
     applyStat(path, false);

@@ -47,6 +47,14 @@ public:
         return hasValuesOf(item) && staysUnchanged(item, codePage) && hasPathOf(item);
     }
 
+    // Whether a copy of what the directory describes would be shorter than the data here.
+    bool hasMoreDataThan(ZipArchiveItem& item) const
+    {
+        constexpr unsigned short elsewhere = ZipGeneralFlag::descriptor | ZipGeneralFlag::masked;
+        auto const size = number<std::uint32_t>(18);
+        return !(number<std::uint16_t>(6) & elsewhere) && size != limit32 && size > item.getCompressSize();
+    }
+
 private:
     static constexpr unsigned int fixedSize = 30;
 
@@ -294,8 +302,16 @@ void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourc
     ZuPtr<ZuStream> const entries = windowsOver(archive);
     std::optional<OldHeader> header;
     std::span<unsigned char const> localFields;
-    if (!(wanted & noLocalFields))
-        localFields = header.emplace(entries, *sourceItem).extraFields();
+    if (!(wanted & noLocalFields)) {
+        // One of the two headers is damaged, and only the data tell which.
+        bool const isLonger = header.emplace(entries, *sourceItem).hasMoreDataThan(*sourceItem);
+        if (isLonger && !sourceItem->isEncrypted() && !(item.getFlags() & ZuItemFlag::folder)) {
+            requireContext(data);
+            copyVerified(data.context, *source, *sourceItem, HashStream::create(session_, nullptr, ZU_HASH_CRC32));
+            header.emplace(entries, *sourceItem);
+        }
+        localFields = header->extraFields();
+    }
 
     if (item.getFlags() & ZuItemFlag::folder) {
         // Some tools compress the nothing in a folder, which takes two bytes. Content that others put there is left
