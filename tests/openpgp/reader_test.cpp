@@ -148,6 +148,52 @@ TEST_F(PgpMessages, JudgeSignaturesAsGpgDoes)
     EXPECT_EQ(signatures->text, "unknown signer. ");
 }
 
+// Each signature is good for something, and none for the text that somebody else has put beside it.
+TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
+{
+    std::vector<ZuPtr<PGPCert>> const keys = keysOf(session, openPgpFile("secret_keys.gpg"));
+    PGPCert& signer = *keys.front();
+    setKeys(keys);
+    keyUser->answers = {"secret"};
+    auto const literal = [](std::string const& text) {
+        return RawPacket{PgpTag::literal, 'b' + std::string(5, '\0') + text};
+    };
+    RawPacket const announced = {PgpTag::onePassSignature, bytesOfHex("03000801" + std::string(16, '0') + "01")};
+    RawPacket const ofNothing = signatureOn(session, signer, 0, {}, "", 1'600'000'000);
+
+    std::string const name = "Rivest";
+    RawPacket const ofName = signatureOn(session, signer, 0x10, {{PgpTag::userId, name}}, "", 1'600'000'000);
+    RawPacket const nameAsText = literal('\xB4' + bigEndian(name.size(), 4) + name);
+
+    // What version 4 hashes of itself becomes text, but for its last bytes: version 3 ends in so many.
+    std::size_t const hashedSize = 12, unhashedSize = 12;
+    std::string const hashed = ofNothing.body.substr(0, hashedSize);
+    RawPacket const older = {PgpTag::signature, "\x03\x05\xFF" + bigEndian(hashedSize, 4) +
+                                                    bigEndian(signer.getKeyId(), 8) + "\x01\x08" +
+                                                    ofNothing.body.substr(hashedSize + unhashedSize)};
+    struct {
+        char const* what;
+        RawPackets packets;
+        char const* said;
+    } const cases[] = {
+        {"its own", {announced, literal(""), ofNothing}, "Rivest <rsa@example.org>: good. "},
+        {"its own, in front", {ofNothing, literal("")}, "Rivest <rsa@example.org>: good. "},
+        {"one of no text, before another",
+         {announced, ofNothing, literal("text")},
+         "unknown signer. bad. unknown signer. bad. "},
+        {"one of no text, behind another", {literal("text"), announced, ofNothing}, "unknown signer. bad. "},
+        {"one of a name", {announced, nameAsText, ofName}, "unknown signer. bad. "},
+        {"one of a name, in front", {ofName, nameAsText}, "unknown signer. bad. "},
+        {"one of another version", {announced, literal(hashed + '\x04'), older}, "unknown signer. bad. "},
+    };
+    for (auto const& [what, packets, said] : cases) {
+        writeFile(folder / "message.pgp", joined(packets));
+        signatures->text.clear();
+        open("message.pgp");
+        EXPECT_EQ(signatures->text, said) << what;
+    }
+}
+
 TEST_F(PgpMessages, ArriveThroughPipes)
 {
     useKeys();

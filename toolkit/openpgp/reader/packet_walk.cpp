@@ -94,7 +94,8 @@ void PGPExtractArchive::readPacket(Walk& walk, PacketStart const& packet)
         readSignature(context, walk.current, walk.keep(packet));
         break;
     case PgpTag::onePassSignature:
-        context->setArchiveObject(this, PgpWalkObject::signatures, nullptr);
+        // A signature that follows before the data has to wait for them: of no data at all it might be good.
+        context->setArchiveObject(this, PgpWalkObject::signatures, ZuBufferStack::create());
         readSignature1(context, walk.current, packet.wholeLength());
         break;
     case PgpTag::compressed: {

@@ -14,6 +14,11 @@ namespace {
 constexpr unsigned char binaryDocument = 0;
 constexpr unsigned char textDocument = 1;
 
+constexpr bool isOfDocument(unsigned char type)
+{
+    return type == binaryDocument || type == textDocument;
+}
+
 constexpr unsigned int openPgpCertificate = 2;
 
 // One that isn't known here leaves an empty place, so that the others still find their signatures.
@@ -73,7 +78,7 @@ void PGPExtractArchive::readSignature1(ZuArchiveContext* context, ZuStream* body
         throw ZuException(ZuStatus::invalidArgument);
     ZuBuffer const packet = readExactly(body, length, ZuStatus::invalidArgument);
     auto const [version, type, hashAlgorithm] = std::tuple(packet.bytes()[0], packet.bytes()[1], packet.bytes()[2]);
-    if (version == knownVersion && (type == binaryDocument || type == textDocument))
+    if (version == knownVersion && isOfDocument(type))
         expectSignature(context, type, hashAlgorithm);
 }
 
@@ -133,6 +138,11 @@ void PGPExtractArchive::verifySignature(ZuArchiveContext* context, unsigned char
     // Nothing announced it before the data.
     if (fields && !hash)
         return;
+    // What somebody signed of a key fits a text that was made of the same bytes. He has said nothing of the text.
+    if (fields && !isOfDocument(fields->type)) {
+        reportSignStatus(context, nullptr, false);
+        return;
+    }
 
     // What can't be checked here may be good all the same, and the data can be read in any case.
     bool isKnown = fields && *hash;
