@@ -225,7 +225,7 @@ TEST_F(PgpMessages, ArriveThroughPipes)
 // Compressed packets in each other, and in the innermost a text.
 std::string nested(unsigned int layers)
 {
-    std::string message = bytesOfHex("cb0662000000000041");
+    std::string message = bytesOfHex("cb0762000000000041");
     for (unsigned int i = 0; i < layers; ++i)
         message = bytesOfHex("a300") + message;
     return message;
@@ -266,6 +266,9 @@ TEST_F(PgpMessages, AreRefusedWhenTheyMakeNoSense)
         {"one literal packet", textOf(literal), 0},
         {"a marker first", textOf("ca03504750" + literal), 0},
         {"stored as compressed", textOf("c80a00" + literal), 0},
+        {"damaged before its end: what follows the text is no packet", textOf("c80b00" + literal + "41"),
+         ZuStatus::invalidArgument},
+        {"cut in a packet that nobody reads", textOf(literal + "ca035047"), ZuStatus::missingData},
         {"unknown compression", textOf("c80a04" + literal), ZuStatus::unknownMethod},
         {"a second text, which would stand under the first one's signature", textOf(literal + literal),
          ZuStatus::invalidArgument},
