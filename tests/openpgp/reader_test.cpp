@@ -112,7 +112,8 @@ TEST_F(PgpMessages, JudgeSignaturesAsGpgDoes)
     std::string const then = "--faked-system-time 20200101T000000 ";
     ASSERT_EQ(gpg(then + "--quick-gen-key expired rsa1024 sign 2d").status, 0);
     ASSERT_EQ(gpg(then + "-z 0 -u expired -o expired.gpg -s notes.txt").status, 0);
-    ASSERT_EQ(gpg("--quick-gen-key valid rsa1024 sign").status, 0);
+    ASSERT_EQ(gpg(then + "--quick-gen-key valid rsa1024 sign 0").status, 0);
+    ASSERT_EQ(gpg(then + "--default-sig-expire 2d -z 0 -u valid -o outdated.gpg -s notes.txt").status, 0);
     ASSERT_EQ(gpg("-z 0 -u valid -o valid.gpg -s notes.txt").status, 0);
     std::string changed = readFile(folder / "valid.gpg");
     changed.replace(changed.rfind("text"), 4, "next");
@@ -132,6 +133,7 @@ TEST_F(PgpMessages, JudgeSignaturesAsGpgDoes)
     } cases[] = {
         {"valid.gpg", "GOODSIG", "valid: good. "},
         {"changed.gpg", "BADSIG", "unknown signer. bad. "},
+        {"outdated.gpg", "EXPSIG", "valid: faulty key, good. "},
         {"expired.gpg", "EXPKEYSIG", "expired: faulty key, good. "},
         {"revoked.gpg", "REVKEYSIG", "revoked: faulty key, good. "},
     };

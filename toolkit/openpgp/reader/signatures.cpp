@@ -19,6 +19,13 @@ constexpr bool isOfDocument(unsigned char type)
     return type == binaryDocument || type == textDocument;
 }
 
+// The signer may have said how long his word holds.
+bool isOutdated(SignatureFields const& signature)
+{
+    long long const end = 0LL + signature.created + signature.lifetime;
+    return signature.lifetime != 0 && ZuDate::currentTime().getStdTime64() > end;
+}
+
 constexpr unsigned int openPgpCertificate = 2;
 
 // One that isn't known here leaves an empty place, so that the others still find their signatures.
@@ -172,7 +179,7 @@ void PGPExtractArchive::verifySignature(ZuArchiveContext* context, unsigned char
         ZuPtr<ZuCertificate> signer;
         bool quickCheck = false;
         if (verifySignature(signer, quickCheck, context, *each, keyId, signatureData, signatureDataLength, nullptr)) {
-            reportSignStatus(context, signer, true);
+            reportSignStatus(context, signer, true, isOutdated(*fields));
             return;
         }
         // The signer's own key knows better than two bytes.
