@@ -402,4 +402,39 @@ TEST_F(PgpMessages, LeaveTheOlderFileWhenTheyWereChanged)
     }
 }
 
+// Somebody changes the message and puts it back: what was read meanwhile must not be taken for its text.
+TEST_F(PgpMessages, GiveNothingOfWhatWasChangedBefore)
+{
+    useKeys();
+    std::string names;
+    for (char name = 'a'; name < 'i'; ++name) {
+        writeFile(folder / std::string(1, name), numberedText(3'000));
+        names += std::string(" ") + name;
+    }
+    ASSERT_EQ(runCommand("cd " + folder.path().native() + " && tar cf files.tar" + names).status, 0);
+    for (char const* const arguments : {"-c", "-s -u rsa"}) {
+        ASSERT_EQ(gpg(std::string(arguments) + " -z 0 -o files.gpg files.tar", "secret").status, 0);
+        std::string const whole = readFile(folder / "files.gpg");
+        std::string changed = whole;
+        changed[5'000] ^= 1;
+        user->answers.assign(4, "secret");
+        ZuPtr<ZuExtractArchiveFile> const message = open("files.gpg");
+        auto const extracted = [&] {
+            ZuPtr<ZuStream> const text = zuCreateMemoryStream(nullptr, 100'000);
+            signatures->text.clear();
+            message->extractToStream(context, message->findItem(L"b", ZuItemFlag::file), text,
+                                     ZuExtractFlag::verify | 0x2);
+            text->seek(0, ZU_SEEK_BEGIN);
+            return readText(text, 3'000);
+        };
+        writeFile(folder / "files.gpg", changed);
+        if (unsigned int const status = statusOf(extracted))
+            EXPECT_EQ(status, PgpStatus::notDecrypted) << arguments;
+        else
+            EXPECT_EQ(signatures->text, "unknown signer. bad. ") << arguments;
+        writeFile(folder / "files.gpg", whole);
+        EXPECT_TRUE(extracted() == numberedText(3'000)) << arguments << ' ' << signatures->text;
+    }
+}
+
 } // namespace

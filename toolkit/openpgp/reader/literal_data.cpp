@@ -113,7 +113,11 @@ void PGPExtractArchive::attachToTar(ExtractArchive& reader, ZuStream* data) cons
 ZuPtr<ExtractArchive> PGPExtractArchive::newTarReader()
 {
     ArchiveFormat const* const format = findArchiveFormat(ZU_ARCHIVE_TAR);
-    return format && format->createReader ? format->createReader(ZU_ARCHIVE_TAR) : nullptr;
+    ZuPtr<ExtractArchive> const reader =
+        format && format->createReader ? format->createReader(ZU_ARCHIVE_TAR) : nullptr;
+    if (auto* const copying = dynamic_cast<KeepsCopies*>(+reader))
+        copying->forbidCopies();
+    return reader;
 }
 
 void PGPExtractArchive::openTar(ZuArchiveContext* context, ZuStream* data)
