@@ -167,6 +167,12 @@ TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
     RawPacket const ofName = signatureOn(session, signer, 0x10, {{PgpTag::userId, name}}, "", 1'600'000'000);
     RawPacket const nameAsText = literal('\xB4' + bigEndian(name.size(), 4) + name);
 
+    // Beside a signature over text, the data come out with other line ends.
+    std::string const lines = "a\nb";
+    RawPacket const ofLines = signatureOn(session, signer, 0, {{PgpTag::userId, lines}}, "", 1'600'000'000);
+    RawPacket const linesAsText = literal('\xB4' + bigEndian(lines.size(), 4) + lines);
+    RawPacket const announcedText = {PgpTag::onePassSignature, bytesOfHex("03010801" + std::string(16, '0') + "00")};
+
     // What version 4 hashes of itself becomes text, but for its last bytes: version 3 ends in so many.
     std::size_t const hashedSize = 12, unhashedSize = 12;
     std::string const hashed = ofNothing.body.substr(0, hashedSize);
@@ -184,6 +190,10 @@ TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
          {announced, ofNothing, literal("text")},
          "unknown signer. bad. unknown signer. bad. "},
         {"one of no text, behind another", {literal("text"), announced, ofNothing}, "unknown signer. bad. "},
+        {"one of other line ends, alone", {announced, linesAsText, ofLines}, "Rivest <rsa@example.org>: good. "},
+        {"one of other line ends",
+         {announcedText, announced, linesAsText, ofLines},
+         "unknown signer. bad. unknown signer. bad. "},
         {"one of a name", {announced, nameAsText, ofName}, "unknown signer. bad. "},
         {"one of a name, in front", {ofName, nameAsText}, "unknown signer. bad. "},
         {"one of another version", {announced, literal(hashed + '\x04'), older}, "unknown signer. bad. "},

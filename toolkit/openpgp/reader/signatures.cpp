@@ -69,8 +69,11 @@ std::optional<ZuPtr<ZuHash>> takeLastHash(ZuArchiveContext* context, ZuArchiveRo
 
 void PGPExtractArchive::expectSignature(ZuArchiveContext* context, unsigned char type, unsigned char hashAlgorithm)
 {
-    addHash(context, this, PgpWalkObject::binaryHashes, newHash(session_, hashAlgorithm));
-    if (type != binaryDocument)
+    ZuPtr<ZuHash> const hash = newHash(session_, hashAlgorithm);
+    addHash(context, this, PgpWalkObject::binaryHashes, hash);
+    if (type == binaryDocument)
+        addHash(context, this, PgpWalkObject::exactHashes, hash);
+    else
         addHash(context, this, PgpWalkObject::textHashes, newHash(session_, hashAlgorithm));
 }
 
