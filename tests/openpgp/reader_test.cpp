@@ -112,7 +112,8 @@ TEST_F(PgpMessages, JudgeSignaturesAsGpgDoes)
     std::string const then = "--faked-system-time 20200101T000000 ";
     ASSERT_EQ(gpg(then + "--quick-gen-key expired rsa1024 sign 2d").status, 0);
     ASSERT_EQ(gpg(then + "-z 0 -u expired -o expired.gpg -s notes.txt").status, 0);
-    ASSERT_EQ(gpg("--quick-gen-key valid rsa1024 sign").status, 0);
+    ASSERT_EQ(gpg(then + "--quick-gen-key valid rsa1024 sign 0").status, 0);
+    ASSERT_EQ(gpg(then + "--default-sig-expire 2d -z 0 -u valid -o outdated.gpg -s notes.txt").status, 0);
     ASSERT_EQ(gpg("-z 0 -u valid -o valid.gpg -s notes.txt").status, 0);
     std::string changed = readFile(folder / "valid.gpg");
     changed.replace(changed.rfind("text"), 4, "next");
@@ -132,6 +133,7 @@ TEST_F(PgpMessages, JudgeSignaturesAsGpgDoes)
     } cases[] = {
         {"valid.gpg", "GOODSIG", "valid: good. "},
         {"changed.gpg", "BADSIG", "unknown signer. bad. "},
+        {"outdated.gpg", "EXPSIG", "valid: faulty key, good. "},
         {"expired.gpg", "EXPKEYSIG", "expired: faulty key, good. "},
         {"revoked.gpg", "REVKEYSIG", "revoked: faulty key, good. "},
     };
@@ -146,6 +148,62 @@ TEST_F(PgpMessages, JudgeSignaturesAsGpgDoes)
     signatures->text.clear();
     open("valid.gpg");
     EXPECT_EQ(signatures->text, "unknown signer. ");
+}
+
+// Each signature is good for something, and none for the text that somebody else has put beside it.
+TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
+{
+    std::vector<ZuPtr<PGPCert>> const keys = keysOf(session, openPgpFile("secret_keys.gpg"));
+    PGPCert& signer = *keys.front();
+    setKeys(keys);
+    keyUser->answers = {"secret"};
+    auto const literal = [](std::string const& text) {
+        return RawPacket{PgpTag::literal, 'b' + std::string(5, '\0') + text};
+    };
+    RawPacket const announced = {PgpTag::onePassSignature, bytesOfHex("03000801" + std::string(16, '0') + "01")};
+    RawPacket const ofNothing = signatureOn(session, signer, 0, {}, "", 1'600'000'000);
+
+    std::string const name = "Rivest";
+    RawPacket const ofName = signatureOn(session, signer, 0x10, {{PgpTag::userId, name}}, "", 1'600'000'000);
+    RawPacket const nameAsText = literal('\xB4' + bigEndian(name.size(), 4) + name);
+
+    // Beside a signature over text, the data come out with other line ends.
+    std::string const lines = "a\nb";
+    RawPacket const ofLines = signatureOn(session, signer, 0, {{PgpTag::userId, lines}}, "", 1'600'000'000);
+    RawPacket const linesAsText = literal('\xB4' + bigEndian(lines.size(), 4) + lines);
+    RawPacket const announcedText = {PgpTag::onePassSignature, bytesOfHex("03010801" + std::string(16, '0') + "00")};
+
+    // What version 4 hashes of itself becomes text, but for its last bytes: version 3 ends in so many.
+    std::size_t const hashedSize = 12, unhashedSize = 12;
+    std::string const hashed = ofNothing.body.substr(0, hashedSize);
+    RawPacket const older = {PgpTag::signature, "\x03\x05\xFF" + bigEndian(hashedSize, 4) +
+                                                    bigEndian(signer.getKeyId(), 8) + "\x01\x08" +
+                                                    ofNothing.body.substr(hashedSize + unhashedSize)};
+    struct {
+        char const* what;
+        RawPackets packets;
+        char const* said;
+    } const cases[] = {
+        {"its own", {announced, literal(""), ofNothing}, "Rivest <rsa@example.org>: good. "},
+        {"its own, in front", {ofNothing, literal("")}, "Rivest <rsa@example.org>: good. "},
+        {"one of no text, before another",
+         {announced, ofNothing, literal("text")},
+         "unknown signer. bad. unknown signer. bad. "},
+        {"one of no text, behind another", {literal("text"), announced, ofNothing}, "unknown signer. bad. "},
+        {"one of other line ends, alone", {announced, linesAsText, ofLines}, "Rivest <rsa@example.org>: good. "},
+        {"one of other line ends",
+         {announcedText, announced, linesAsText, ofLines},
+         "unknown signer. bad. unknown signer. bad. "},
+        {"one of a name", {announced, nameAsText, ofName}, "unknown signer. bad. "},
+        {"one of a name, in front", {ofName, nameAsText}, "unknown signer. bad. "},
+        {"one of another version", {announced, literal(hashed + '\x04'), older}, "unknown signer. bad. "},
+    };
+    for (auto const& [what, packets, said] : cases) {
+        writeFile(folder / "message.pgp", joined(packets));
+        signatures->text.clear();
+        open("message.pgp");
+        EXPECT_EQ(signatures->text, said) << what;
+    }
 }
 
 TEST_F(PgpMessages, ArriveThroughPipes)
@@ -179,7 +237,7 @@ TEST_F(PgpMessages, ArriveThroughPipes)
 // Compressed packets in each other, and in the innermost a text.
 std::string nested(unsigned int layers)
 {
-    std::string message = bytesOfHex("cb0662000000000041");
+    std::string message = bytesOfHex("cb0762000000000041");
     for (unsigned int i = 0; i < layers; ++i)
         message = bytesOfHex("a300") + message;
     return message;
@@ -220,6 +278,9 @@ TEST_F(PgpMessages, AreRefusedWhenTheyMakeNoSense)
         {"one literal packet", textOf(literal), 0},
         {"a marker first", textOf("ca03504750" + literal), 0},
         {"stored as compressed", textOf("c80a00" + literal), 0},
+        {"damaged before its end: what follows the text is no packet", textOf("c80b00" + literal + "41"),
+         ZuStatus::invalidArgument},
+        {"cut in a packet that nobody reads", textOf(literal + "ca035047"), ZuStatus::missingData},
         {"unknown compression", textOf("c80a04" + literal), ZuStatus::unknownMethod},
         {"a second text, which would stand under the first one's signature", textOf(literal + literal),
          ZuStatus::invalidArgument},
@@ -348,6 +409,41 @@ TEST_F(PgpMessages, LeaveTheOlderFileWhenTheyWereChanged)
             user->answers = {passphrase};
             EXPECT_NE(statusOf([&] { open("notes.gpg"); }), 0u) << algorithm << ' ' << damaged.size();
         }
+    }
+}
+
+// Somebody changes the message and puts it back: what was read meanwhile must not be taken for its text.
+TEST_F(PgpMessages, GiveNothingOfWhatWasChangedBefore)
+{
+    useKeys();
+    std::string names;
+    for (char name = 'a'; name < 'i'; ++name) {
+        writeFile(folder / std::string(1, name), numberedText(3'000));
+        names += std::string(" ") + name;
+    }
+    ASSERT_EQ(runCommand("cd " + folder.path().native() + " && tar cf files.tar" + names).status, 0);
+    for (char const* const arguments : {"-c", "-s -u rsa"}) {
+        ASSERT_EQ(gpg(std::string(arguments) + " -z 0 -o files.gpg files.tar", "secret").status, 0);
+        std::string const whole = readFile(folder / "files.gpg");
+        std::string changed = whole;
+        changed[5'000] ^= 1;
+        user->answers.assign(4, "secret");
+        ZuPtr<ZuExtractArchiveFile> const message = open("files.gpg");
+        auto const extracted = [&] {
+            ZuPtr<ZuStream> const text = zuCreateMemoryStream(nullptr, 100'000);
+            signatures->text.clear();
+            message->extractToStream(context, message->findItem(L"b", ZuItemFlag::file), text,
+                                     ZuExtractFlag::verify | 0x2);
+            text->seek(0, ZU_SEEK_BEGIN);
+            return readText(text, 3'000);
+        };
+        writeFile(folder / "files.gpg", changed);
+        if (unsigned int const status = statusOf(extracted))
+            EXPECT_EQ(status, PgpStatus::notDecrypted) << arguments;
+        else
+            EXPECT_EQ(signatures->text, "unknown signer. bad. ") << arguments;
+        writeFile(folder / "files.gpg", whole);
+        EXPECT_TRUE(extracted() == numberedText(3'000)) << arguments << ' ' << signatures->text;
     }
 }
 

@@ -167,8 +167,8 @@ TEST_F(WrittenMessages, OpenForNobodyElse)
         writer->addItem(context, stat, nullptr, streamOver(text), nullptr);
         writer->save(context);
     };
-    auto const markedCopy = [&](unsigned int flag) {
-        ZuPtr<PGPCert> const copy = keysOf(session, openPgpFile("secret_keys.gpg"))[rsaSubkey];
+    auto const markedCopy = [&](unsigned int flag, Key key = rsaSubkey) {
+        ZuPtr<PGPCert> const copy = keysOf(session, openPgpFile("secret_keys.gpg"))[key];
         copy->setTrustFlags(flag, 0);
         return copy;
     };
@@ -200,6 +200,9 @@ TEST_F(WrittenMessages, OpenForNobodyElse)
     EXPECT_EQ(recipientsOf({keys[dsaKey]}), nobody);
     for (unsigned int const flag : {PgpTrustFlag::revoked, PgpTrustFlag::badSignature, PgpTrustFlag::unbound})
         EXPECT_EQ(recipientsOf({markedCopy(flag)}), nobody) << flag;
+    EXPECT_EQ(recipientsOf({markedCopy(PgpTrustFlag::revoked), keys[rsaSubkey]}), Ids{rsa}) << "an old key";
+    EXPECT_EQ(recipientsOf({keys[rsaSubkey], markedCopy(PgpTrustFlag::revoked, elgamalSubkey)}), nobody)
+        << "one of two would lose it";
     EXPECT_EQ(recipientsOf({}), nobody);
     user->recipients = nullptr;
     EXPECT_EQ(statusOf([&] { writeText(options(passphraseWanted)); }), ZuStatus::cancelled);

@@ -63,6 +63,16 @@ protected:
     ~TakesCentralExtraData() = default;
 };
 
+// Of a reader that may copy an archive which is slow to go back in.
+class KeepsCopies {
+public:
+    // For an archive in something that checks its data at their end: a copy of changed data would outlast the check.
+    virtual void forbidCopies() = 0;
+
+protected:
+    ~KeepsCopies() = default;
+};
+
 // Of a reader whose directory may be encrypted for certificates.
 class DirectoryRecipients {
 public:

@@ -159,11 +159,11 @@ TEST(FileStream, WhoMakesAFileMayReadAndChangeItLater)
     }
 }
 
-TEST(FileStream, ATemporaryFileGoesWithItsStream)
+TEST(FileStream, ATemporaryFileIsLeftByNobody)
 {
     TemporaryFolder const folder;
     ZuPtr<FileStream> stream = FileStream::createTemp(WidePath(folder.path()), nullptr, ZuFileFlag::temporary);
-    std::wstring const path = stream->getPath().str();
+    EXPECT_TRUE(fs::is_empty(folder.path())) << "a killed process would leave it";
     EXPECT_EQ(stream->write("0123456789", 10), 10);
     stream->seek(4, ZU_SEEK_BEGIN, 0);
     stream->write("x", 1);
@@ -175,9 +175,7 @@ TEST(FileStream, ATemporaryFileGoesWithItsStream)
     EXPECT_EQ(readText(copy, 1), "x");
     EXPECT_EQ(stream->tell(), 5);
     copy = nullptr;
-    EXPECT_TRUE(fs::exists(nativeFromWide(path)));
-    stream = nullptr;
-    EXPECT_TRUE(fs::is_empty(folder.path()));
+    EXPECT_EQ(readText(stream, 3), "567");
 }
 
 TEST(FileStream, AFullDiskShowsAtTheLatestInClose)

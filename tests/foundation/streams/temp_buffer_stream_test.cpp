@@ -11,11 +11,6 @@
 
 namespace {
 
-std::ptrdiff_t filesIn(TemporaryFolder const& folder)
-{
-    return std::distance(std::filesystem::directory_iterator(folder.path()), {});
-}
-
 TEST(TempBufferStream, KeepsAllDataInMemoryOrInAFile)
 {
     TemporaryFolder const folder;
@@ -36,21 +31,18 @@ TEST(TempBufferStream, KeepsAllDataInMemoryOrInAFile)
         EXPECT_EQ(stream->seek(0, ZU_SEEK_END), expected.size());
         EXPECT_EQ(stream->seek(0, ZU_SEEK_BEGIN), 0);
         EXPECT_EQ(readText(stream, 2000), expected);
-        EXPECT_EQ(filesIn(folder), stream->getInterface(zuInterfaceNumber<FileStream>) ? 1 : 0);
         stream->close();
         EXPECT_EQ(readText(stream, 1), "");
     }
 }
 
-TEST(TempBufferStream, RemovesItsFile)
+TEST(TempBufferStream, LeavesNoFileEvenWhenItIsNeverClosed)
 {
     TemporaryFolder const folder;
-    {
-        auto const stream = TempBufferStream::create(wideFromNative(folder.path().native()).c_str(), 0);
-        EXPECT_EQ(stream->write("data", 4), 4);
-        EXPECT_EQ(filesIn(folder), 1);
-    }
-    EXPECT_EQ(filesIn(folder), 0);
+    auto const stream = TempBufferStream::create(wideFromNative(folder.path().native()).c_str(), 0);
+    EXPECT_EQ(stream->write("data", 4), 4);
+    EXPECT_NE(stream->getInterface(zuInterfaceNumber<FileStream>), nullptr);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
     EXPECT_EQ(statusOf([] { TempBufferStream::create(nullptr, 8); }), 104);
 }
 

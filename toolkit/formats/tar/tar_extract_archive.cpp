@@ -195,9 +195,10 @@ ZuPtr<ZuStream> TarExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     // Nobody knows in which entry the damage is.
     if (solid && loadStatus_ == ZuStatus::wrongCheckValue)
         throw ZuException(loadStatus_);
-    if (solid && fileCount_ >= worthCopy)
+    bool const inCopy = solid && mayCopy_ && fileCount_ >= worthCopy;
+    if (inCopy)
         stream = temporaryCopy(context, stream);
-    if (solid && fileCount_ < worthCopy) {
+    if (solid && !inCopy) {
         stream->seek(0, ZU_SEEK_BEGIN);
         zuStreamCopyTo(stream, nullptr, offset);
     } else {

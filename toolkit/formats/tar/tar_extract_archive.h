@@ -3,9 +3,10 @@
 #pragma once
 
 #include "archive/extract_archive.h"
+#include "archive/format_extras.h"
 #include "formats/tar/tar_archive_item.h"
 
-class TarExtractArchive : public ExtractArchive {
+class TarExtractArchive : public ExtractArchive, public KeepsCopies {
 public:
     static ZuPtr<TarExtractArchive> create() { return makeObject<TarExtractArchive>(); }
 
@@ -20,6 +21,7 @@ public:
     ZuPtr<ZuStream> extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags) override;
     unsigned long long extractVerify(ZuArchiveContext* context, ZuArchiveItem* item, ZuStream* source,
                                      ZuStream* target) override;
+    void forbidCopies() override { mayCopy_ = false; }
 
     // tar_one_pass.cpp
     unsigned int extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
@@ -38,6 +40,7 @@ private:
     bool passItem(Pass& pass, TarArchiveItem& header, ZuArchiveItem* item);
 
     unsigned long long fileCount_ = 0;
+    bool mayCopy_ = true;
     // Used without a context, which else keeps it.
     ZuPtr<ZuStream> temporaryCopy_;
 };

@@ -87,6 +87,10 @@ ZuPtr<FileStream> FileStream::createTemp(wchar_t const* folder, unsigned int* st
     if (result)
         return {};
     stream->descriptor_ = ::fileno(stream->file_);
+    // It may hold what somebody has encrypted elsewhere, and must not outlive a process that is killed. Where an open
+    // file can't be removed, it goes when it is closed.
+    if ((flags & ZuFileFlag::temporary) && g_pFileSystem->deleteFile(stream->name_))
+        stream->flags_ &= ~ZuFileFlag::temporary;
     return stream;
 }
 

@@ -87,8 +87,13 @@ unsigned int zuGetPGPPacketType(ZuStream* stream, bool armorAllowed, unsigned in
     if (!stream)
         throw ZuException(ZuStatus::missingObject);
     unsigned char first;
-    if (stream->read(&first, 1) == 0)
-        return PgpTag::none;
+    return stream->read(&first, 1) == 0 ? +PgpTag::none
+                                        : pgpPacketTypeBehind(first, stream, armorAllowed, length, definite);
+}
+
+unsigned int pgpPacketTypeBehind(unsigned char first, ZuStream* stream, bool armorAllowed, unsigned int& length,
+                                 bool& definite)
+{
     if (armorAllowed && first == '-')
         return PgpTag::armor;
     if (!armorAllowed && !(first & 0x80))

@@ -63,6 +63,9 @@ unsigned int zuMakePGPPacketHeader(unsigned char* buffer, unsigned int capacity,
 
 // The next packet's tag. definite is false when the length is only that of a first segment.
 unsigned int zuGetPGPPacketType(ZuStream* stream, bool armorAllowed, unsigned int& length, bool& definite);
+// The same when its first byte was read already.
+unsigned int pgpPacketTypeBehind(unsigned char first, ZuStream* stream, bool armorAllowed, unsigned int& length,
+                                 bool& definite);
 // scratch keeps the bytes of the length.
 bool zuGetPGPNewPacketSize(ZuStream* stream, unsigned char* scratch, unsigned int scratchSize, unsigned int& length,
                            bool& definite);

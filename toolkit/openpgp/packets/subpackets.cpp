@@ -64,7 +64,10 @@ std::optional<SignatureFields> readSignatureFields(std::span<unsigned char const
         return std::nullopt;
     auto const [hashed, unhashed] = signatureAreas(signature);
     unsigned long long const issuer = numberIn(hashed, PgpSubpacket::issuer, 8);
-    return SignatureFields{4, signature[1], signature[3],
+    return SignatureFields{4,
+                           signature[1],
+                           signature[3],
                            static_cast<unsigned int>(numberIn(hashed, PgpSubpacket::creationTime, 4)),
-                           issuer ? issuer : numberIn(unhashed, PgpSubpacket::issuer, 8)};
+                           issuer ? issuer : numberIn(unhashed, PgpSubpacket::issuer, 8),
+                           static_cast<unsigned int>(numberIn(hashed, PgpSubpacket::signatureExpiration, 4))};
 }

@@ -30,6 +30,7 @@ constexpr bool isCertification(unsigned char type)
 namespace PgpSubpacket {
 
 inline constexpr unsigned char creationTime = 2;
+inline constexpr unsigned char signatureExpiration = 3;
 inline constexpr unsigned char keyExpiration = 9;
 inline constexpr unsigned char issuer = 16;
 inline constexpr unsigned char keyFlags = 27;
@@ -64,6 +65,8 @@ struct SignatureFields {
     // 0 where the signature doesn't say it.
     unsigned int created = 0;
     unsigned long long issuer = 0;
+    // Seconds after its creation that it is good for; 0 for ever.
+    unsigned int lifetime = 0;
 };
 
 // Empty for unknown versions, and for what ends before.

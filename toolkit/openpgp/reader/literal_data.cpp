@@ -9,6 +9,8 @@
 #include <Brimcore/foundation/hash_stream.h>
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <algorithm>
+
 ZuPtr<ZuStream> PGPExtractArchive::readLiteral(Walk& walk, PacketStart const& packet)
 {
     // With a second one, the signatures of one text would stand over both.
@@ -74,7 +76,7 @@ ZuPtr<PGPArchiveItem> PGPExtractArchive::loadPGPItem(ZuStream* stream, unsigned 
 
 namespace {
 
-ZuPtr<ZuStream> throughHashes(ZuSession* session, ZuPtr<ZuStream> data, ZuHashVector const& hashes)
+ZuPtr<ZuStream> throughHashes(ZuSession* session, ZuPtr<ZuStream> data, std::vector<ZuPtr<ZuHash>> const& hashes)
 {
     // A stream takes only one hash of each kind.
     for (auto hash = hashes.rbegin(); hash != hashes.rend(); ++hash) {
@@ -92,12 +94,22 @@ ZuPtr<ZuStream> throughHashes(ZuSession* session, ZuPtr<ZuStream> data, ZuHashVe
 
 ZuPtr<ZuStream> PGPExtractArchive::hashData(ZuArchiveContext* context, ZuStream* body)
 {
-    ZuPtr<ZuStream> data = body;
-    if (auto const hashes = PgpWalkObject::find<ZuHashVector>(context, this, PgpWalkObject::binaryHashes))
-        data = throughHashes(session_, data, *hashes);
-    if (auto const hashes = PgpWalkObject::find<ZuHashVector>(context, this, PgpWalkObject::textHashes))
-        data = throughHashes(session_, EOLTranslationStream::create(data, ZU_EOL_CRLF, 0), *hashes);
-    return data;
+    auto const hashesNamed = [&](wchar_t const* name) {
+        auto const hashes = PgpWalkObject::find<ZuHashVector>(context, this, name);
+        return hashes ? std::vector<ZuPtr<ZuHash>>(*hashes) : std::vector<ZuPtr<ZuHash>>();
+    };
+    auto hashes = hashesNamed(PgpWalkObject::binaryHashes);
+    auto const textHashes = hashesNamed(PgpWalkObject::textHashes);
+    if (textHashes.empty())
+        return throughHashes(session_, body, hashes);
+    // The reader gets other line ends, then. A signature over exact data must be good for these, not for what was sent.
+    auto const exactHashes = hashesNamed(PgpWalkObject::exactHashes);
+    std::erase_if(hashes, [&](ZuPtr<ZuHash> const& hash) {
+        return std::ranges::any_of(exactHashes, [&](ZuHash* exact) { return exact == +hash; });
+    });
+    ZuPtr<ZuStream> data = throughHashes(session_, body, hashes);
+    data = throughHashes(session_, EOLTranslationStream::create(data, ZU_EOL_CRLF, 0), textHashes);
+    return throughHashes(session_, data, exactHashes);
 }
 
 void PGPExtractArchive::attachToTar(ExtractArchive& reader, ZuStream* data) const
@@ -113,7 +125,11 @@ void PGPExtractArchive::attachToTar(ExtractArchive& reader, ZuStream* data) cons
 ZuPtr<ExtractArchive> PGPExtractArchive::newTarReader()
 {
     ArchiveFormat const* const format = findArchiveFormat(ZU_ARCHIVE_TAR);
-    return format && format->createReader ? format->createReader(ZU_ARCHIVE_TAR) : nullptr;
+    ZuPtr<ExtractArchive> const reader =
+        format && format->createReader ? format->createReader(ZU_ARCHIVE_TAR) : nullptr;
+    if (auto* const copying = dynamic_cast<KeepsCopies*>(+reader))
+        copying->forbidCopies();
+    return reader;
 }
 
 void PGPExtractArchive::openTar(ZuArchiveContext* context, ZuStream* data)

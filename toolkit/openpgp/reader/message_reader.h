@@ -135,7 +135,7 @@ private:
                           unsigned int& signatureDataLength, unsigned int& hashAlgorithm);
 
     // signature_report.cpp
-    void reportSignStatus(ZuArchiveContext* context, ZuCertificate* signer, bool valid);
+    void reportSignStatus(ZuArchiveContext* context, ZuCertificate* signer, bool valid, bool outdated = false);
     void reportMissingSignatures(ZuArchiveContext* context);
 
     // key_packets.cpp. Takes one key with all that belongs to it, and leaves the packet behind; true when that is the

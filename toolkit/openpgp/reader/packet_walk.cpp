@@ -72,13 +72,39 @@ ZuPtr<ZuStream> PGPExtractArchive::walkPackets(Walk& walk)
 PGPExtractArchive::PacketStart PGPExtractArchive::nextPacket(Walk& walk)
 {
     PacketStart packet = std::exchange(firstPacket_, {});
-    if (packet.tag == PgpTag::none)
-        packet.tag = zuGetPGPPacketType(walk.current, walk.armorAllowed, packet.length, packet.definite);
+    unsigned char first;
+    if (packet.tag == PgpTag::none && walk.current->read(&first, 1) != 0) {
+        packet.tag = pgpPacketTypeBehind(first, walk.current, walk.armorAllowed, packet.length, packet.definite);
+        // Layers hold nothing but packets. These data were damaged, and the checksum that tells it stands behind them.
+        if (packet.tag == PgpTag::none && !walk.layers->empty())
+            throw ZuException(ZuStatus::invalidArgument);
+    }
     // Keys lie together, and the packet behind them is known once they were read.
     while (PgpTag::isPrimaryKey(packet.tag))
         parseKeyRing(walk, packet, keyRing_);
     return packet;
 }
+
+namespace {
+
+bool isWhole(ZuStream& body)
+{
+    if (auto* const segments = dynamic_cast<SegmentedStream*>(&body))
+        return segments->isWhole();
+    ZuStat stat(nullptr, 0);
+    body.getStat(&stat);
+    return body.tell() == stat.getSize();
+}
+
+// Of a body that ends before what holds it.
+void finishBody(ZuStream* body)
+{
+    zuStreamCopyTo(body, nullptr, zuCopyAll);
+    if (!isWhole(*body))
+        throw ZuException(ZuStatus::missingData);
+}
+
+} // namespace
 
 void PGPExtractArchive::readPacket(Walk& walk, PacketStart const& packet)
 {
@@ -94,7 +120,8 @@ void PGPExtractArchive::readPacket(Walk& walk, PacketStart const& packet)
         readSignature(context, walk.current, walk.keep(packet));
         break;
     case PgpTag::onePassSignature:
-        context->setArchiveObject(this, PgpWalkObject::signatures, nullptr);
+        // A signature that follows before the data has to wait for them: of no data at all it might be good.
+        context->setArchiveObject(this, PgpWalkObject::signatures, ZuBufferStack::create());
         readSignature1(context, walk.current, packet.wholeLength());
         break;
     case PgpTag::compressed: {
@@ -121,7 +148,10 @@ void PGPExtractArchive::readPacket(Walk& walk, PacketStart const& packet)
         walk.armorAllowed = false;
         break;
     default:
-        skipData(walk.current, packet.length, packet.definite);
+        if (packet.hasEnd())
+            finishBody(getBody(walk.current, packet.length, packet.definite));
+        else
+            skipData(walk.current, packet.length, packet.definite);
     }
 }
 
@@ -137,27 +167,11 @@ void PGPExtractArchive::skipData(ZuStream* stream, unsigned int length, bool def
     zuStreamCopyTo(getBody(stream, length, definite), nullptr, zuCopyAll);
 }
 
-namespace {
-
-bool isWhole(ZuStream& body)
-{
-    if (auto* const segments = dynamic_cast<SegmentedStream*>(&body))
-        return segments->isWhole();
-    ZuStat stat(nullptr, 0);
-    body.getStat(&stat);
-    return body.tell() == stat.getSize();
-}
-
-} // namespace
-
 void PGPExtractArchive::leaveLayer(Walk& walk)
 {
     // A codec may end before its packet does, and the next one begins behind that.
-    if (ZuPtr<ZuStream> const body = walk.pop()) {
-        zuStreamCopyTo(body, nullptr, zuCopyAll);
-        if (!isWhole(*body))
-            throw ZuException(ZuStatus::missingData);
-    }
+    if (ZuPtr<ZuStream> const body = walk.pop())
+        finishBody(body);
     walk.current = walk.pop();
 }
 

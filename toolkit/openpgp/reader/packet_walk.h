@@ -16,11 +16,14 @@ inline constexpr wchar_t const* layers = L"ZuStreamStack";
 inline constexpr wchar_t const* signatures = L"ZuBufferSignStack";
 inline constexpr wchar_t const* binaryHashes = L"ZuHashVector.bin";
 inline constexpr wchar_t const* textHashes = L"ZuHashVector.txt";
+// Those of the first that belong to signatures over the data as they are.
+inline constexpr wchar_t const* exactHashes = L"ZuHashVector.exact";
 // Waits for its integrity code.
 inline constexpr wchar_t const* protectedData = L"ZuStreamWithHash";
 inline constexpr wchar_t const* sessionKey = L"ZuCryptoKey";
 
-inline constexpr wchar_t const* all[] = {layers, signatures, binaryHashes, textHashes, protectedData, sessionKey};
+inline constexpr wchar_t const* all[] = {layers,      signatures,    binaryHashes, textHashes,
+                                         exactHashes, protectedData, sessionKey};
 
 // Empty, too, when the object there is of another class.
 template <class T>

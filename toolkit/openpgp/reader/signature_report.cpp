@@ -8,7 +8,7 @@ constexpr unsigned int signerIsFaulty = 1;
 
 } // namespace
 
-void PGPExtractArchive::reportSignStatus(ZuArchiveContext* context, ZuCertificate* signer, bool valid)
+void PGPExtractArchive::reportSignStatus(ZuArchiveContext* context, ZuCertificate* signer, bool valid, bool outdated)
 {
     ArchiveContext* const own = ownContext(context);
     if (!own)
@@ -27,7 +27,7 @@ void PGPExtractArchive::reportSignStatus(ZuArchiveContext* context, ZuCertificat
     };
     try {
         own->notifyProgressBegin(this, item_, ZU_PROGRESS_SIGNATURE, name, 0);
-        if (signer->check(0, nullptr) & (ZuCertificateFault::outsideValidity | PgpTrustFlag::revoked))
+        if (outdated || signer->check(0, nullptr) & (ZuCertificateFault::outsideValidity | PgpTrustFlag::revoked))
             own->notifyProgressResult(this, item_, ZU_PROGRESS_SIGNER_STATUS, nullptr, signerIsFaulty);
         own->notifyProgressResult(this, item_, ZU_PROGRESS_SIGNATURE_STATUS, nullptr, result);
     } catch (ZuException const& failure) {

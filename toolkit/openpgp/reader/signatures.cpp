@@ -14,6 +14,18 @@ namespace {
 constexpr unsigned char binaryDocument = 0;
 constexpr unsigned char textDocument = 1;
 
+constexpr bool isOfDocument(unsigned char type)
+{
+    return type == binaryDocument || type == textDocument;
+}
+
+// The signer may have said how long his word holds.
+bool isOutdated(SignatureFields const& signature)
+{
+    long long const end = 0LL + signature.created + signature.lifetime;
+    return signature.lifetime != 0 && ZuDate::currentTime().getStdTime64() > end;
+}
+
 constexpr unsigned int openPgpCertificate = 2;
 
 // One that isn't known here leaves an empty place, so that the others still find their signatures.
@@ -57,8 +69,11 @@ std::optional<ZuPtr<ZuHash>> takeLastHash(ZuArchiveContext* context, ZuArchiveRo
 
 void PGPExtractArchive::expectSignature(ZuArchiveContext* context, unsigned char type, unsigned char hashAlgorithm)
 {
-    addHash(context, this, PgpWalkObject::binaryHashes, newHash(session_, hashAlgorithm));
-    if (type != binaryDocument)
+    ZuPtr<ZuHash> const hash = newHash(session_, hashAlgorithm);
+    addHash(context, this, PgpWalkObject::binaryHashes, hash);
+    if (type == binaryDocument)
+        addHash(context, this, PgpWalkObject::exactHashes, hash);
+    else
         addHash(context, this, PgpWalkObject::textHashes, newHash(session_, hashAlgorithm));
 }
 
@@ -73,7 +88,7 @@ void PGPExtractArchive::readSignature1(ZuArchiveContext* context, ZuStream* body
         throw ZuException(ZuStatus::invalidArgument);
     ZuBuffer const packet = readExactly(body, length, ZuStatus::invalidArgument);
     auto const [version, type, hashAlgorithm] = std::tuple(packet.bytes()[0], packet.bytes()[1], packet.bytes()[2]);
-    if (version == knownVersion && (type == binaryDocument || type == textDocument))
+    if (version == knownVersion && isOfDocument(type))
         expectSignature(context, type, hashAlgorithm);
 }
 
@@ -133,6 +148,11 @@ void PGPExtractArchive::verifySignature(ZuArchiveContext* context, unsigned char
     // Nothing announced it before the data.
     if (fields && !hash)
         return;
+    // What somebody signed of a key fits a text that was made of the same bytes. He has said nothing of the text.
+    if (fields && !isOfDocument(fields->type)) {
+        reportSignStatus(context, nullptr, false);
+        return;
+    }
 
     // What can't be checked here may be good all the same, and the data can be read in any case.
     bool isKnown = fields && *hash;
@@ -162,7 +182,7 @@ void PGPExtractArchive::verifySignature(ZuArchiveContext* context, unsigned char
         ZuPtr<ZuCertificate> signer;
         bool quickCheck = false;
         if (verifySignature(signer, quickCheck, context, *each, keyId, signatureData, signatureDataLength, nullptr)) {
-            reportSignStatus(context, signer, true);
+            reportSignStatus(context, signer, true, isOutdated(*fields));
             return;
         }
         // The signer's own key knows better than two bytes.

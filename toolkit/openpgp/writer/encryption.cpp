@@ -40,11 +40,11 @@ Secret askForSecret(ZuArchiveContext* context, CreateArchive& archive, unsigned 
 }
 
 // A key that isn't its owner's, or not any longer, may be read by somebody else.
-bool mayEncrypt(PGPCert& recipient)
+bool isUsable(PGPCert& recipient)
 {
     constexpr unsigned int faults = ZuCertificateFault::outsideValidity | PgpTrustFlag::revoked |
                                     PgpTrustFlag::badSignature | PgpTrustFlag::unbound;
-    return recipient.isEncryptionKey() && !(recipient.check(0, nullptr) & faults);
+    return !(recipient.check(0, nullptr) & faults);
 }
 
 } // namespace
@@ -77,6 +77,22 @@ ZuPtr<CryptoKey> PGPCreateArchive::createKey(ZuArchiveContext* context, unsigned
     return provider->createKey(cipher, random.bytes(), random.size(), 0, 1);
 }
 
+bool PGPCreateArchive::writeKeyFor(PGPCert& recipient, SimpleSecureBuffer const& block)
+{
+    if (!isUsable(recipient))
+        return false;
+    ZuBuffer packet;
+    try {
+        recipient.exportKeyPGP(session_, block, packet);
+    } catch (ZuException const& failure) {
+        if (failure.getStatus() == ZuStatus::outOfMemory)
+            throw;
+        return false;
+    }
+    writeInside(packet.span());
+    return true;
+}
+
 unsigned int PGPCreateArchive::wrapKey(CryptoKey* sessionKey, ZuCertificateStore* recipients)
 {
     if (!recipients)
@@ -86,23 +102,23 @@ unsigned int PGPCreateArchive::wrapKey(CryptoKey* sessionKey, ZuCertificateStore
     ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> const certificates = recipients->getIterator(0);
     if (!certificates)
         throw ZuException(ZuStatus::missingObject);
-    // A key has a certificate for each name of its owner.
+    // A key has a certificate for each name of its owner, and owners have old keys beside those in use.
     std::set<unsigned long long> keyIds;
+    std::set<std::wstring> reached, missed;
     while (ZuPtr<ZuCertificate> const certificate = certificates->next()) {
         auto* const recipient = interfaceOf<PGPCert>(+certificate);
-        if (!recipient || !mayEncrypt(*recipient) || keyIds.contains(recipient->getKeyId()))
+        if (!recipient || !recipient->isEncryptionKey())
             continue;
-        ZuBuffer packet;
-        try {
-            recipient->exportKeyPGP(session_, block, packet);
-        } catch (ZuException const& failure) {
-            if (failure.getStatus() == ZuStatus::outOfMemory)
-                throw;
-            continue;
-        }
-        writeInside(packet.span());
-        keyIds.insert(recipient->getKeyId());
+        ZuString owner;
+        recipient->getText(owner, ZuCertificateInfo::subject);
+        bool const isWritten = keyIds.contains(recipient->getKeyId()) || writeKeyFor(*recipient, block);
+        (isWritten ? reached : missed).emplace(owner.view());
+        if (isWritten)
+            keyIds.insert(recipient->getKeyId());
     }
+    // Whoever was chosen and can't read it may be the user himself, who would lose what he saves.
+    if (!std::ranges::includes(reached, missed))
+        throw ZuException(ZuStatus::missingObject);
     return static_cast<unsigned int>(keyIds.size());
 }
 

@@ -60,6 +60,8 @@ private:
     // encryption.cpp. The key is empty when nobody asked for encryption. Who did never gets a readable message.
     ZuPtr<CryptoKey> setupEncryption(ZuArchiveContext* context);
     ZuPtr<CryptoKey> createKey(ZuArchiveContext* context, unsigned short cipher);
+    // False for a key that can't be used.
+    bool writeKeyFor(PGPCert& recipient, SimpleSecureBuffer const& block);
     // Both answer for how many it is readable now.
     unsigned int wrapKey(CryptoKey* sessionKey, ZuCertificateStore* recipients);
     unsigned int wrapSymKey(ZuArchiveContext* context, CryptoKey* sessionKey, SimpleSecureBuffer const& passphrase);
