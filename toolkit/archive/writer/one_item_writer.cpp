@@ -1,5 +1,6 @@
 #include "archive/writer/one_item_writer.h"
 
+#include "archive/extract/extraction_pass.h"
 #include "archive/writer/verified_copy.h"
 
 #include <Brimcore/foundation/file_names.h>
@@ -78,8 +79,6 @@ ZuArchiveItem* OneItemWriter::addItemEx(ZuArchiveContext* context, ZuStat& stat,
 ZuArchiveItem* OneItemWriter::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
                                        ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
 {
-    constexpr unsigned int decoded = ZuExtractFlag::verify | 0x2;
-
     requireOutput();
     if (!source || !item)
         throw ZuException(ZuStatus::invalidArgument);
@@ -96,7 +95,7 @@ ZuArchiveItem* OneItemWriter::copyItem(ZuArchiveContext* context, ZuExtractArchi
     ZuPtr<ArchiveContext> own = ownContext(context);
     if (!own)
         own = ArchiveContext::create(session_);
-    ZuPtr<ZuStream> const data = source->extractStream(own, item, decoded);
+    ZuPtr<ZuStream> const data = source->extractStream(own, item, extractDecoded);
     if (!data)
         throw ZuException(ZuStatus::missingObject);
     ZuPtr<ZuStream> out;
