@@ -5,7 +5,11 @@
 
 extern "C" int LLVMFuzzerTestOneInput(std::uint8_t const* data, std::size_t size)
 {
-    ScriptedServer const server({std::string(data, data + size)});
+    std::string const reply(data, data + size);
+    // The test server's word for none at all.
+    if (reply == "silence")
+        return 0;
+    ScriptedServer const server({reply});
     FetchUrl const url(fetchParseURL(("http://127.0.0.1:" + server.port + "/").c_str()));
     fetch_url_stat stat;
     // A single attempt: redirects lead anywhere.

@@ -1,5 +1,6 @@
 #include "formats/entry_chain_reader.h"
 
+#include "archive/progress_report.h"
 #include "foundation/files/multi_stream.h"
 
 #include <limits>
@@ -9,32 +10,24 @@ bool EntryChainReader::loadDirectory(ZuArchiveContext* context)
     if (!archiveStream_)
         throw ZuException(ZuStatus::missingObject);
     ArchiveContext* const own = ownContext(context);
-    auto const end = [&](unsigned int status) {
-        if (own)
-            own->notifyProgressEnd(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, status);
-    };
+    ProgressReport const report{own, this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr};
+    bool isFound = true;
     // Headers lie in one volume. Only the format knows whether there is another.
     MultiStream::StayInSegment const stay(interfaceOf<MultiStream>(static_cast<ZuStream*>(archiveStream_)));
-    try {
-        if (own)
-            throwIfCancelled(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 0));
-        if (!findFirstEntry()) {
-            end(ZuStatus::directoryNotLoaded);
-            return false;
+    report.during([&] {
+        try {
+            report.begin(0);
+            isFound = findFirstEntry();
+            if (!isFound)
+                return +ZuStatus::directoryNotLoaded;
+            listEntries(own);
+        } catch (ZuException const& failure) {
+            loadStatus_ = failure.getStatus();
+            throwIfCancelled(loadStatus_);
         }
-        listEntries(own);
-    } catch (ZuException const& failure) {
-        loadStatus_ = failure.getStatus();
-        if (loadStatus_ == ZuStatus::cancelled) {
-            end(loadStatus_);
-            throw;
-        }
-    } catch (...) {
-        end(ZuStatus::foreignException);
-        throw;
-    }
-    end(loadStatus_);
-    return true;
+        return loadStatus_;
+    });
+    return isFound;
 }
 
 void EntryChainReader::listEntries(ArchiveContext* context)

@@ -1,7 +1,5 @@
 #include "formats/packed_file_writer.h"
 
-#include "archive/writer/verified_copy.h"
-
 #include <sys/stat.h>
 
 namespace {
@@ -10,7 +8,6 @@ constexpr unsigned int allStates = 0xF;
 constexpr unsigned int notKept = 3;
 // Of an item's usage mask.
 constexpr unsigned int knowsCheckSum = 0x10000;
-constexpr unsigned int decoded = ZuExtractFlag::verify | 0x2;
 
 } // namespace
 
@@ -82,40 +79,6 @@ void PackedFileWriter::releaseEncoder()
     encoder_ = nullptr;
 }
 
-ZuArchiveItem* PackedFileWriter::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
-                                          ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
-{
-    requireOutput();
-    if (!source || !item)
-        throw ZuException(ZuStatus::invalidArgument);
-    if (item->getFlags() & ZuItemFlag::folder)
-        return nullptr;
-    requireEmpty();
-    if (!options)
-        options = itemOptions_;
-    ZuStat described;
-    item->getStat(described, 0, nullptr);
-    if (stat)
-        described.copy(*stat);
-    if (isStoredAlike(*source, *item, *options)) {
-        insertItem(described, ZuWriterAdd::copied);
-        guardItem(context, [&] { copyStored(context, *source, *item); });
-        endItem(context, 0);
-        return item_;
-    }
-    // Only its own reader knows how the data of another format are checked.
-    ZuPtr<ArchiveContext> own = ownContext(context);
-    if (!own)
-        own = ArchiveContext::create(session_);
-    ZuPtr<ZuStream> const data = source->extractStream(own, item, decoded);
-    if (!data)
-        throw ZuException(ZuStatus::missingObject);
-    ZuPtr<ZuStream> out;
-    addItemBeginEx(context, described, folder, out, options, ZuWriterAdd::copied);
-    guardItem(context, [&] { copyVerified(own, *source, *item, data, out); });
-    return addItemEnd(context, true);
-}
-
 // An encrypted entry is decoded: until then nobody knows whether the password was right.
 bool PackedFileWriter::isStoredAlike(ZuExtractArchive& source, ZuArchiveItem& item, ZuItemOptions& options)
 {
@@ -129,7 +92,18 @@ bool PackedFileWriter::isStoredAlike(ZuExtractArchive& source, ZuArchiveItem& it
            !(item.getFlags() & ZuItemFlag::encrypted) && hasCheckSum;
 }
 
-void PackedFileWriter::copyStored(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem)
+bool PackedFileWriter::copyStored(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& item,
+                                  ZuStat& stat, ZuItemOptions* options)
+{
+    if (!isStoredAlike(source, item, options ? *options : *itemOptions_))
+        return false;
+    insertItem(stat, ZuWriterAdd::copied);
+    guardItem(context, [&] { writeStored(context, source, item); });
+    endItem(context, 0);
+    return true;
+}
+
+void PackedFileWriter::writeStored(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem)
 {
     ZuPtr<ZuStream> const stored = source.extractStream(context, &sourceItem, ZuExtractFlag::raw);
     if (!stored)

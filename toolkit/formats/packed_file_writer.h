@@ -14,8 +14,6 @@ public:
     ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                   ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) override;
     ZuArchiveItem* addItemEnd(ZuArchiveContext* context, bool keep) override;
-    ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
-                            ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
     unsigned int abort(ZuArchiveContext* context) override;
     ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
 
@@ -38,7 +36,9 @@ private:
     void releaseEncoder();
 
     ZuStat archiveStat();
-    void copyStored(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem);
+    bool copyStored(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& item, ZuStat& stat,
+                    ZuItemOptions* options) override;
+    void writeStored(ZuArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& sourceItem);
 
     ZU_HASH_ALG const checkSum_;
     unsigned long long start_ = 0;

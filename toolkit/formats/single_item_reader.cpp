@@ -1,13 +1,8 @@
 #include "formats/single_item_reader.h"
 
+#include "archive/extract/extraction_pass.h"
 #include "archive/progress_stream.h"
 #include "foundation/streams/extract_item_stream.h"
-
-namespace {
-
-constexpr unsigned int decoded = ZuExtractFlag::verify | 0x2;
-
-} // namespace
 
 bool SingleItemReader::loadDirectory(ZuArchiveContext* context)
 {
@@ -59,8 +54,6 @@ ZuPtr<ZuStream> SingleItemReader::extractStream(ZuArchiveContext* context, ZuArc
 unsigned int SingleItemReader::extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
                                               unsigned int flags)
 {
-    enum Phase : unsigned int { offered = 0, begins = 1, ended = 2 };
-
     if (!callback)
         throw ZuException(ZuStatus::invalidArgument);
     ZuPtr<ZuStream> const archive = streamFor(context);
@@ -74,27 +67,22 @@ unsigned int SingleItemReader::extractArchive(ZuArchiveContext* context, ZuExtra
         throw ZuException(status);
 
     ZuPtr<ZuStream> target;
-    auto const ask = [&](Phase phase, unsigned int result) {
-        unsigned int const answer = callback(context, item, phase, target, result, userData);
-        throwIfCancelled(answer);
-        return answer;
-    };
-    unsigned int count = 0;
-    if (ask(offered, 0) == 0) {
-        unsigned int result = ask(begins, 0);
+    ExtractionPass pass{context, callback, userData};
+    if (pass.ask(item, ExtractionPass::offered, target, 0) == 0) {
+        unsigned int result = pass.ask(item, ExtractionPass::begins, target, 0);
         if (result == 0) {
             try {
-                extractVerify(context, item, extractStream(context, item, (flags & ~ZuExtractFlag::raw) | decoded),
-                              target);
-                count = 1;
+                extractVerify(context, item,
+                              extractStream(context, item, (flags & ~ZuExtractFlag::raw) | extractDecoded), target);
+                pass.count = 1;
             } catch (ZuException const& failure) {
                 result = failure.getStatus();
             }
         }
-        ask(ended, result);
+        pass.ask(item, ExtractionPass::ended, target, result);
     }
     // Whoever writes into a pipe wants to get rid of the rest.
     if (sequential)
         zuStreamCopyTo(archive, nullptr, zuCopyAll);
-    return count;
+    return pass.count;
 }

@@ -1,4 +1,4 @@
-#include "archive/archive_context.h"
+#include "archive/progress_report.h"
 #include "foundation/files/file_find.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
@@ -44,48 +44,7 @@ unsigned char randomByte()
     return byte;
 }
 
-// Whom to tell, and of what.
-struct Report {
-    ArchiveContext* context;
-    ZuArchiveRootFolder* root;
-    ZuArchiveItem* item;
-    ZU_PROGRESS kind;
-    wchar_t const* name;
-
-    void begin(unsigned long long total) const
-    {
-        if (context && context->notifyProgressBegin(root, item, kind, name, total) == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
-    }
-
-    bool progress(unsigned long long done, unsigned long long total) const
-    {
-        return !context || context->notifyProgress(root, item, kind, name, done, total) != ZuStatus::cancelled;
-    }
-
-    void end(unsigned int result) const
-    {
-        if (context)
-            context->notifyProgressEnd(root, item, kind, name, result);
-    }
-
-    // Tells the end of what fails, too. The action answers the result of what doesn't.
-    template <class Action>
-    void during(Action action) const
-    {
-        try {
-            end(action());
-        } catch (ZuException const& failure) {
-            end(failure.getStatus());
-            throw;
-        } catch (...) {
-            end(ZuStatus::foreignException);
-            throw;
-        }
-    }
-};
-
-void overwrite(Report const& report, ZuStream* stream, Passes const& passes, unsigned long long size)
+void overwrite(ProgressReport const& report, ZuStream* stream, Passes const& passes, unsigned long long size)
 {
     std::array<unsigned char, bufferSize> buffer;
     unsigned long long const total = passes.size() * size;
@@ -137,7 +96,7 @@ public:
     {
         std::vector<Entry> entries;
         list(path, entries);
-        Report const report{ownContext(context_), root_, item_, ZU_PROGRESS_WIPE_FOLDER, path};
+        ProgressReport const report{ownContext(context_), root_, item_, ZU_PROGRESS_WIPE_FOLDER, path};
         bool gone = false;
         report.during([&] {
             report.begin(entries.size());
@@ -208,7 +167,7 @@ bool zuFileWipeStream(ZuArchiveContext* context, ZuArchiveRootFolder* root, ZuAr
     if (passes.empty())
         return true;
     unsigned long long const size = stream->seek(0, ZU_SEEK_END);
-    Report const report{ownContext(context), root, item, ZU_PROGRESS_WIPE_FILE, name};
+    ProgressReport const report{ownContext(context), root, item, ZU_PROGRESS_WIPE_FILE, name};
     report.during([&] {
         report.begin(passes.size() * size);
         overwrite(report, stream, passes, size);

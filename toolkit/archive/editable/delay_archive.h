@@ -25,6 +25,7 @@
 
 class DataLinkFile;
 class DirectoryProperties;
+struct ExtractionPass;
 
 class DelayArchive : public ZuCounted<ZuDelayArchive> {
 public:
@@ -159,8 +160,7 @@ private:
 
     // delay_archive_read.cpp
     std::vector<ZuArchiveItem*> listItems(unsigned int flags, unsigned int exclude);
-    unsigned int extractChanged(ZuArchiveContext* context, ZuArchiveItem* item, ZuExtractCallback* callback,
-                                void* userData, unsigned int flags, unsigned int& count);
+    unsigned int extractChanged(ExtractionPass& pass, ZuArchiveItem* item, unsigned int flags);
 
     // delay_archive_save.cpp
     static bool isSplit(ZuArchiveOptions& options);

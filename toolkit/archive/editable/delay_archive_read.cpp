@@ -1,5 +1,6 @@
 #include "archive/editable/delay_archive.h"
 #include "archive/extract/extract_file_set.h"
+#include "archive/extract/extraction_pass.h"
 #include "archive/progress_stream.h"
 #include "archive/tree/archive_folder_item.h"
 #include "archive/tree/base_archive_item.h"
@@ -74,10 +75,6 @@ unsigned long long DelayArchive::extractVerify(ZuArchiveContext* context, ZuArch
 
 namespace {
 
-constexpr unsigned int skipItem = 1, endWalk = 3;
-
-enum Phase : unsigned int { offered = 0, begins = 1, ended = 2 };
-
 // The pass of the old archive's reader, without what the edited tree has no more or gets from elsewhere.
 class RemainingItems {
 public:
@@ -96,13 +93,13 @@ public:
         auto& items = *static_cast<RemainingItems*>(self);
         // Folders have other entries in the edited tree, with other paths.
         item = realItemOf(item);
-        if (phase == offered)
+        if (phase == ExtractionPass::offered)
             items.passes_ = items.comesNow(item);
         // Some readers tell the end of what was skipped.
         if (!items.passes_)
-            return phase == offered ? skipItem : 0;
+            return phase == ExtractionPass::offered ? ExtractionPass::skipItem : 0;
         unsigned int const answer = items.callback_(context, item, phase, stream, result, items.userData_);
-        items.hasEnded |= answer == endWalk && phase != begins;
+        items.hasEnded |= answer == ExtractionPass::endWalk && phase != ExtractionPass::begins;
         return answer;
     }
 
@@ -136,22 +133,21 @@ unsigned int DelayArchive::extractArchive(ZuArchiveContext* context, ZuExtractCa
 {
     if (!callback)
         throw ZuException(ZuStatus::invalidArgument);
-    unsigned int count = 0;
+    ExtractionPass pass{context, callback, userData};
     auto const extractAll = [&](std::vector<ZuArchiveItem*> const& items) {
-        return std::ranges::all_of(items, [&](ZuArchiveItem* item) {
-            return extractChanged(context, item, callback, userData, flags, count) != endWalk;
-        });
+        return std::ranges::all_of(
+            items, [&](ZuArchiveItem* item) { return extractChanged(pass, item, flags) != ExtractionPass::endWalk; });
     };
     // The old archive's reader knows them by their old paths.
     if (!extractAll(listItems(ZuItemFlag::folder | ZuItemFlag::virtualFolder, ZuItemFlag::deleted)))
-        return count;
+        return pass.count;
     RemainingItems remaining(hardLinks_, callback, userData);
     if (source_)
-        count += source_->extractArchive(context, RemainingItems::pass, &remaining, flags);
+        pass.count += source_->extractArchive(context, RemainingItems::pass, &remaining, flags);
     // Links come behind their files.
     if (!remaining.hasEnded && extractAll(listItems(ZuItemFlag::any, ZuItemFlag::unchanged | ZuItemFlag::deleted)))
         extractAll(remaining.waiting);
-    return count;
+    return pass.count;
 }
 
 std::vector<ZuArchiveItem*> DelayArchive::listItems(unsigned int flags, unsigned int exclude)
@@ -163,33 +159,26 @@ std::vector<ZuArchiveItem*> DelayArchive::listItems(unsigned int flags, unsigned
     return items;
 }
 
-unsigned int DelayArchive::extractChanged(ZuArchiveContext* context, ZuArchiveItem* item, ZuExtractCallback* callback,
-                                          void* userData, unsigned int flags, unsigned int& count)
+unsigned int DelayArchive::extractChanged(ExtractionPass& pass, ZuArchiveItem* item, unsigned int flags)
 {
     ZuPtr<ZuStream> stream;
-    auto const ask = [&](Phase phase, unsigned int result) {
-        unsigned int const answer = callback(context, item, phase, stream, result, userData);
-        if (answer == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+    if (unsigned int const answer = pass.ask(item, ExtractionPass::offered, stream, 0))
         return answer;
-    };
-    if (unsigned int const answer = ask(offered, 0))
-        return answer;
-    unsigned int result = ask(begins, 0);
+    unsigned int result = pass.ask(item, ExtractionPass::begins, stream, 0);
     if (result == 0) {
         try {
             if (stream)
-                extractToStream(context, item, stream, flags);
-            ++count;
+                extractToStream(pass.context, item, stream, flags);
+            ++pass.count;
         } catch (ZuException const& failure) {
             result = failure.getStatus();
             if (result == ZuStatus::cancelled) {
-                callback(context, item, ended, stream, result, userData);
+                pass.callback(pass.context, item, ExtractionPass::ended, stream, result, pass.userData);
                 throw;
             }
         }
     }
-    return ask(ended, result);
+    return pass.ask(item, ExtractionPass::ended, stream, result);
 }
 
 unsigned int DelayArchive::extractFile(ZuArchiveContext* context, ZuArchiveItem* item, wchar_t const* targetPath,

@@ -1,5 +1,6 @@
 #include "archive/editable/delay_archive.h"
 #include "archive/links/file_link.h"
+#include "archive/progress_report.h"
 #include "archive/writer/stored_name.h"
 #include "foundation/files/descriptor.h"
 #include "foundation/files/file_system.h"
@@ -67,31 +68,24 @@ void DelayArchive::saveComplete(ArchiveContext* context, ZuArchiveOptions& optio
     visitUpwards(&rootFolder_, [&](ZuArchiveItem* item) { total += markedSource(item) != nullptr; });
     if (total == 0)
         return;
-    auto const end = [&](unsigned int result) {
-        context->notifyProgressEnd(this, nullptr, ZU_PROGRESS_REMOVE_SOURCES, nullptr, result);
-    };
+    ProgressReport const report{context, this, nullptr, ZU_PROGRESS_REMOVE_SOURCES, nullptr};
     try {
-        if (context->notifyProgressBegin(this, nullptr, ZU_PROGRESS_REMOVE_SOURCES, nullptr, total) ==
-            ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
-        bringToDisk(archiveName_, isSplit(options));
-        unsigned long long done = 0;
-        visitUpwards(&rootFolder_, [&](ZuArchiveItem* item) {
-            DataLinkFile* const source = markedSource(item);
-            if (!source)
-                return;
-            context->notifyProgress(this, item, ZU_PROGRESS_REMOVE_SOURCES, source->getPath(), ++done, total);
-            saveCompleteDeleteSource(context, item, *source, options.getFileWipe());
+        report.during([&] {
+            report.begin(total);
+            bringToDisk(archiveName_, isSplit(options));
+            unsigned long long done = 0;
+            visitUpwards(&rootFolder_, [&](ZuArchiveItem* item) {
+                DataLinkFile* const source = markedSource(item);
+                if (!source)
+                    return;
+                context->notifyProgress(this, item, ZU_PROGRESS_REMOVE_SOURCES, source->getPath(), ++done, total);
+                saveCompleteDeleteSource(context, item, *source, options.getFileWipe());
+            });
+            return 0;
         });
-        end(0);
     } catch (ZuException const& failure) {
-        end(failure.getStatus());
         // The archive is saved: files that are still there are no failure of that.
-        if (failure.getStatus() == ZuStatus::cancelled)
-            throw;
-    } catch (...) {
-        end(ZuStatus::foreignException);
-        throw;
+        throwIfCancelled(failure.getStatus());
     }
 }
 

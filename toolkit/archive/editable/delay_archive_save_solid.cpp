@@ -2,6 +2,7 @@
 // archive in the order in which they lie there, in one pass of the reader, whatever order was asked for.
 
 #include "archive/editable/delay_archive.h"
+#include "archive/extract/extraction_pass.h"
 #include "archive/links/archive_item_link.h"
 #include "archive/tree/sh_link.h"
 
@@ -31,7 +32,7 @@ public:
     {
         try {
             if (!entries_.empty())
-                archive_.source_->extractArchive(context_, step, this, ZuExtractFlag::verify | 0x2);
+                archive_.source_->extractArchive(context_, step, this, extractDecoded);
         } catch (ZuException const&) {
             // What made a step fail says more than the reader's cancel that followed.
             if (failure_)
@@ -49,8 +50,6 @@ public:
     std::vector<ZuArchiveItem*> const& getOthers() const { return others_; }
 
 private:
-    enum Phase : unsigned int { offered = 0, begins = 1, ended = 2 };
-
     // Null for what is written without the pass.
     ZuArchiveItem* dataOf(ZuArchiveItem* item) const
     {
@@ -70,14 +69,15 @@ private:
     static unsigned int step(ZuArchiveContext*, ZuArchiveItem* data, unsigned int phase, ZuPtr<ZuStream>& stream,
                              unsigned int result, void* self)
     {
-        constexpr unsigned int skip = 1, endWalk = 3;
         auto& pass = *static_cast<SolidPass*>(self);
         try {
             switch (phase) {
-            case offered:
-                return pass.entries_.empty() ? endWalk : pass.offer(data) ? 0 : skip;
-            case begins:
-                return pass.begin(data, stream) ? 0 : skip;
+            case ExtractionPass::offered:
+                if (pass.entries_.empty())
+                    return ExtractionPass::endWalk;
+                return pass.offer(data) ? 0 : ExtractionPass::skipItem;
+            case ExtractionPass::begins:
+                return pass.begin(data, stream) ? 0 : ExtractionPass::skipItem;
             default:
                 if (pass.item_)
                     pass.end(stream, result);

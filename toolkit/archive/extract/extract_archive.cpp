@@ -2,6 +2,7 @@
 
 #include "archive/archive_parts.h"
 #include "archive/create_archive.h"
+#include "archive/extract/extraction_pass.h"
 #include "archive/options/archive_options.h"
 #include "archive/progress_stream.h"
 #include "archive/tree/base_archive_item.h"
@@ -219,8 +220,6 @@ unsigned long long ExtractArchive::extractVerify(ZuArchiveContext*, ZuArchiveIte
 
 namespace {
 
-constexpr unsigned int endWalk = 3;
-
 // One item of extractArchive between its begin and its end: answers what the callback said at the end.
 unsigned int extractOne(ExtractArchive& archive, ZuArchiveContext* context, ZuArchiveItem* item,
                         ZuExtractCallback* callback, void* userData, unsigned int flags, unsigned int& count)
@@ -230,7 +229,7 @@ unsigned int extractOne(ExtractArchive& archive, ZuArchiveContext* context, ZuAr
         ZuPtr<ZuStream> source;
         if (!(item->getFlags() & ZuItemFlag::folder))
             source = archive.extractStream(context, item, flags);
-        unsigned int const answer = callback(context, item, 1, target, 0, userData);
+        unsigned int const answer = callback(context, item, ExtractionPass::begins, target, 0, userData);
         if (answer == ZuStatus::cancelled)
             throw ZuException(ZuStatus::cancelled);
         if (answer == 0) {
@@ -242,9 +241,10 @@ unsigned int extractOne(ExtractArchive& archive, ZuArchiveContext* context, ZuAr
             }
             ++count;
         }
-        return callback(context, item, 2, target, answer, userData);
+        return callback(context, item, ExtractionPass::ended, target, answer, userData);
     } catch (ZuException const& failure) {
-        unsigned int const answer = callback(context, item, 2, target, failure.getStatus(), userData);
+        unsigned int const answer =
+            callback(context, item, ExtractionPass::ended, target, failure.getStatus(), userData);
         if (failure.getStatus() == ZuStatus::cancelled)
             throw;
         return answer;
@@ -262,12 +262,12 @@ unsigned int ExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtract
     ZuPtr<ZuIterator> const items = itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, 0);
     while (ZuArchiveItem* const item = items->next()) {
         ZuPtr<ZuStream> stream;
-        unsigned int answer = callback(context, item, 0, stream, 0, userData);
+        unsigned int answer = callback(context, item, ExtractionPass::offered, stream, 0, userData);
         if (answer == 0)
             answer = extractOne(*this, context, item, callback, userData, flags, count);
         if (answer == ZuStatus::cancelled)
             throw ZuException(ZuStatus::cancelled);
-        if (answer == endWalk)
+        if (answer == ExtractionPass::endWalk)
             break;
     }
     return count;

@@ -1,6 +1,7 @@
 #include "archive/extract/extract_file.h"
 
 #include "archive/editable/hard_links.h"
+#include "archive/extract/extraction_pass.h"
 #include "archive/format_extras.h"
 #include "archive/progress_stream.h"
 #include "archive/tree/sh_link.h"
@@ -15,9 +16,6 @@
 #include <algorithm>
 
 namespace {
-
-// Decoding that verifies: what the readers need for every file on the disk.
-constexpr unsigned int readerFlags = ZuExtractFlag::verify | 0x2;
 
 constexpr unsigned int linkMissing = 5;
 
@@ -188,7 +186,7 @@ unsigned int ExtractFile::performFileExtract(ZuArchiveItem* item, ZuString& path
 
     unsigned int const eol = static_cast<unsigned int>(itemOptions_->getEOLMode()) << ZuExtractFlag::eolShift;
     ZuPtr<ZuStream> const source =
-        archive_->extractStream(context_, item, readerFlags | eol | flags >> ZuExtractFileFlag::readerShift);
+        archive_->extractStream(context_, item, extractDecoded | eol | flags >> ZuExtractFileFlag::readerShift);
     if (!source)
         return ZuStatus::missingObject;
     Target target;

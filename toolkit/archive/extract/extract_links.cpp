@@ -1,6 +1,7 @@
 #include "archive/extract/extract_file.h"
 
 #include "archive/editable/file_version.h"
+#include "archive/extract/extraction_pass.h"
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/foundation/replace_file.h>
@@ -115,7 +116,7 @@ ZuString ExtractFile::symbolicLinkTarget(ZuArchiveItem* item, ZuStat const& stat
         return stat.getLinkName();
     if (item->getSize() > maxLinkTarget)
         throw ZuException(ZuStatus::invalidRequest);
-    ZuPtr<ZuStream> const data = archive_->extractStream(context_, item, ZuExtractFlag::verify | 0x2);
+    ZuPtr<ZuStream> const data = archive_->extractStream(context_, item, extractDecoded);
     if (!data)
         throw ZuException(ZuStatus::missingObject);
     ZuPtr<ZuStream> const text = zuCreateMemoryStream(nullptr, maxLinkTarget + 1);

@@ -4,6 +4,7 @@
 #include "archive/extract/extract_file_set.h"
 
 #include "archive/editable/hard_links.h"
+#include "archive/extract/extraction_pass.h"
 #include "archive/progress_stream.h"
 #include "archive/tree/archive_folder_item.h"
 #include "archive/tree/base_archive_item.h"
@@ -16,9 +17,6 @@
 
 namespace {
 
-constexpr unsigned int endWalk = 3;
-constexpr unsigned int skipItem = 1;
-constexpr unsigned int usualReaderFlags = 0x000E;
 constexpr unsigned int textTestLength = 0x2000;
 constexpr unsigned int longestLink = 4097;
 constexpr unsigned int linkMissing = 5;
@@ -55,7 +53,7 @@ unsigned int ExtractFileSet::extractSinglePass(Selection const& selection)
     unsigned int const readerFlags = flags_ >> ZuExtractFileFlag::readerShift;
     // The reader counts items whose check values were wrong, too.
     extracted_ = 0;
-    archive_->extractArchive(context_, extractSolidHelper, this, readerFlags ? readerFlags : usualReaderFlags);
+    archive_->extractArchive(context_, extractSolidHelper, this, readerFlags ? readerFlags : extractDecoded);
     return extracted_;
 }
 
@@ -64,11 +62,11 @@ unsigned int ExtractFileSet::extractSolidHelper(ZuArchiveContext*, ZuArchiveItem
 try {
     auto& set = *static_cast<ExtractFileSet*>(self);
     switch (phase) {
-    case 0:
+    case ExtractionPass::offered:
         return set.beginItem(item);
-    case 1:
+    case ExtractionPass::begins:
         return set.openItem(item, stream);
-    case 2:
+    case ExtractionPass::ended:
         return set.endItem(item, stream, result);
     default:
         return 0;
@@ -81,12 +79,12 @@ unsigned int ExtractFileSet::beginItem(ZuArchiveItem* item)
 {
     if (!allItems_) {
         if (wantedLeft_ == 0)
-            return endWalk;
+            return ExtractionPass::endWalk;
         ZuArchiveItem* const real = realItemOf(item);
         auto const found = std::ranges::lower_bound(wanted_, real);
         std::size_t const at = found - wanted_.begin();
         if (found == wanted_.end() || *found != real || met_[at])
-            return skipItem;
+            return ExtractionPass::skipItem;
         met_[at] = true;
         --wantedLeft_;
     }
@@ -124,10 +122,10 @@ unsigned int ExtractFileSet::beginItem(ZuArchiveItem* item)
         unsigned int const answer =
             context_ ? context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing)
                      : 0;
-        return answer == ItemResult::cancelled ? answer : skipItem;
+        return answer == ItemResult::cancelled ? answer : ExtractionPass::skipItem;
     }
-    // 3 would end the walk.
-    return result == endWalk ? skipItem : result;
+    // No status of a single item ends the walk.
+    return result == ExtractionPass::endWalk ? ExtractionPass::skipItem : result;
 }
 
 bool ExtractFileSet::resolveHardLink(ZuArchiveItem* item)
@@ -156,9 +154,9 @@ unsigned int ExtractFileSet::openItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stre
             if (failure.getStatus() == ItemResult::cancelled)
                 throw;
             // Not every reader tells the end of an item that it wasn't to extract.
-            unsigned int const answer = endItem(item, stream, skipItem);
+            unsigned int const answer = endItem(item, stream, ExtractionPass::skipItem);
             ended_ = true;
-            return answer == ItemResult::cancelled ? answer : skipItem;
+            return answer == ItemResult::cancelled ? answer : ExtractionPass::skipItem;
         }
     }
     if (context_) {

@@ -4,10 +4,13 @@
 
 #include "archive/archive_context.h"
 
+// The data as they were before they were packed: decrypted, decoded and checked.
+inline constexpr unsigned int extractDecoded = ZuExtractFlag::verify | 0x2;
+
 struct ExtractionPass {
     enum Phase : unsigned int { offered = 0, begins = 1, ended = 2 };
     // Answers in phase 0, besides 0 to extract the item and 4, which throws.
-    enum Answer : unsigned int { skipItem = 1, endWalk = 3 };
+    static constexpr unsigned int skipItem = 1, endWalk = 3;
 
     ZuArchiveContext* context;
     ZuExtractCallback* callback;

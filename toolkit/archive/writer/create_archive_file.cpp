@@ -2,6 +2,7 @@
 
 #include "archive/disk/file_search.h"
 #include "archive/extract/extract_archive_file.h"
+#include "archive/progress_report.h"
 #include "archive/writer/folder_entries.h"
 #include "archive/writer/stored_name.h"
 #include "foundation/files/file_system.h"
@@ -74,25 +75,21 @@ ZuArchiveItem* CreateArchiveFile::addFile(ZuArchiveContext* context, wchar_t con
 template <class Add>
 ZuArchiveItem* CreateArchiveFile::reported(Adding& adding, wchar_t const* path, unsigned long long size, Add const& add)
 {
-    auto const end = [&](unsigned int result) {
-        if (adding.context)
-            adding.context->notifyProgressEnd(writer_, nullptr, ZU_PROGRESS_ADD_FILE, path, result);
-    };
+    ProgressReport const report{adding.context, writer_, nullptr, ZU_PROGRESS_ADD_FILE, path};
+    ZuArchiveItem* item = nullptr;
     try {
-        if (adding.context && adding.context->notifyProgressBegin(writer_, nullptr, ZU_PROGRESS_ADD_FILE, path, size) ==
-                                  ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
-        ZuArchiveItem* const item = add();
-        end(0);
+        report.during([&] {
+            report.begin(size);
+            item = add();
+            return 0;
+        });
         return item;
     } catch (ZuException const& failure) {
-        end(failure.getStatus());
         if (!endsTheArchive(failure.getStatus()))
             return nullptr;
         writer_->abort(adding.context);
         throw;
     } catch (...) {
-        end(ZuStatus::foreignException);
         writer_->abort(adding.context);
         throw;
     }

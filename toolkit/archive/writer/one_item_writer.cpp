@@ -1,6 +1,7 @@
 #include "archive/writer/one_item_writer.h"
 
-#include "archive/archive_context.h"
+#include "archive/extract/extraction_pass.h"
+#include "archive/writer/verified_copy.h"
 
 #include <Brimcore/foundation/file_names.h>
 
@@ -72,6 +73,34 @@ ZuArchiveItem* OneItemWriter::addItemEx(ZuArchiveContext* context, ZuStat& stat,
     addItemBeginEx(context, stat, folder, out, options, addFlags);
     if (data)
         guardItem(context, [&] { data->copyTo(out, zuCopyAll, nullptr, nullptr); });
+    return addItemEnd(context, true);
+}
+
+ZuArchiveItem* OneItemWriter::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                                       ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
+{
+    requireOutput();
+    if (!source || !item)
+        throw ZuException(ZuStatus::invalidArgument);
+    if (item->getFlags() & ZuItemFlag::folder)
+        return nullptr;
+    requireEmpty();
+    ZuStat described;
+    item->getStat(described, 0, nullptr);
+    if (stat)
+        described.copy(*stat);
+    if (copyStored(context, *source, *item, described, options))
+        return item_;
+    // Only its own reader knows how the data of another format are checked.
+    ZuPtr<ArchiveContext> own = ownContext(context);
+    if (!own)
+        own = ArchiveContext::create(session_);
+    ZuPtr<ZuStream> const data = source->extractStream(own, item, extractDecoded);
+    if (!data)
+        throw ZuException(ZuStatus::missingObject);
+    ZuPtr<ZuStream> out;
+    addItemBeginEx(context, described, folder, out, options, ZuWriterAdd::copied);
+    guardItem(context, [&] { copyVerified(own, *source, *item, data, out); });
     return addItemEnd(context, true);
 }
 

@@ -16,12 +16,19 @@ public:
                            ZuItemOptions* options) override;
     ZuArchiveItem* addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, wchar_t const* path,
                              ZuStream* data, ZuItemOptions* options, unsigned int addFlags) override;
+    ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
+                            ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
     // There is no place for folders.
     ZuArchiveItem* addFolder(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                              ZuItemOptions* options) override;
 
 protected:
     virtual ZuPtr<BaseArchiveItem> newItem() = 0;
+    // Copies the item as it is stored. False when its data have to be decoded first.
+    virtual bool copyStored(ZuArchiveContext*, ZuExtractArchive&, ZuArchiveItem&, ZuStat&, ZuItemOptions*)
+    {
+        return false;
+    }
 
     void requireOutput() const;
     void requireEmpty() const;

@@ -102,7 +102,7 @@ unsigned int RarExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtr
             item = rootFolder_->addItem(RarArchiveItem::create(header_, index), ZuAddItem::number);
         ++index;
         ZuPtr<ZuStream> target;
-        unsigned int const answer = item ? pass.ask(item, Pass::offered, target, 0) : +Pass::skipItem;
+        unsigned int const answer = item ? pass.ask(item, Pass::offered, target, 0) : Pass::skipItem;
         if (answer == Pass::endWalk)
             break;
         if (answer != 0) {

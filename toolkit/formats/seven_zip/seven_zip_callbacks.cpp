@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr unsigned int endWalk = 3;
-
 unsigned int statusOf(int itemResult, ZuArchiveItem& item)
 {
     switch (itemResult) {
@@ -199,19 +197,12 @@ zu_write_func* SevenZipExtractSingleCallback::getWriteBuf(void** parameter)
     return writeZuStreamCB;
 }
 
-unsigned int SevenZipExtractCallback::ask(Phase phase, unsigned int result)
-{
-    unsigned int const answer = callback_(context_, item_, phase, target_, result, userData_);
-    throwIfCancelled(answer);
-    return answer;
-}
-
 void SevenZipExtractCallback::endItem(unsigned int result)
 {
     isOpen_ = false;
-    isFinished_ = ask(ended, result) == endWalk;
+    isFinished_ = pass_.ask(item_, ExtractionPass::ended, target_, result) == ExtractionPass::endWalk;
     target_ = nullptr;
-    ++count_;
+    ++pass_.count;
 }
 
 void SevenZipExtractCallback::abandonItem(unsigned int status)
@@ -230,17 +221,17 @@ int SevenZipExtractCallback::setStream(unsigned int index, int)
     if (!item_)
         return withoutStream;
     targetStatus_ = 0;
-    unsigned int result = ask(offered, 0);
-    isFinished_ = result == endWalk;
+    unsigned int result = pass_.ask(item_, ExtractionPass::offered, target_, 0);
+    isFinished_ = result == ExtractionPass::endWalk;
     if (isFinished_)
         return ZuSevenZipStatus::failed;
     if (result != 0)
         return withoutStream;
-    result = ask(begins, 0);
+    result = pass_.ask(item_, ExtractionPass::begins, target_, 0);
     isOpen_ = result == 0;
     if (isOpen_)
         return ZuSevenZipStatus::ok;
-    ask(ended, result);
+    pass_.ask(item_, ExtractionPass::ended, target_, result);
     target_ = nullptr;
     return withoutStream;
 }

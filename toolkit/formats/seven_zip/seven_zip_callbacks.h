@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "archive/archive_context.h"
+#include "archive/extract/extraction_pass.h"
 #include "zip/crypto/password_cache.h"
 
 #include <Brimcore/codecs/seven_zip_bridge.h>
@@ -126,7 +126,7 @@ class SevenZipExtractCallback final : public SevenZipCallback {
 public:
     SevenZipExtractCallback(SevenZipExtractArchive& reader, ZuArchiveContext* context, ZuExtractCallback* callback,
                             void* userData)
-        : reader_(reader), context_(context), callback_(callback), userData_(userData), password_(reader, context)
+        : reader_(reader), pass_{context, callback, userData}, password_(reader, context)
     {
     }
 
@@ -139,25 +139,19 @@ public:
     int setStream(unsigned int index, int askExtractMode) override;
     int setOperationResult(int result) override;
     // How many items have ended.
-    unsigned int getCount() override { return count_; }
+    unsigned int getCount() override { return pass_.count; }
     zu_write_func* getWriteBuf(void** parameter) override;
 
 private:
-    enum Phase : unsigned int { offered = 0, begins = 1, ended = 2 };
-
-    unsigned int ask(Phase phase, unsigned int result);
     void endItem(unsigned int result);
     void write(void const* data, unsigned int size);
 
     SevenZipExtractArchive& reader_;
-    ZuArchiveContext* const context_;
-    ZuExtractCallback* const callback_;
-    void* const userData_;
+    ExtractionPass pass_;
     SevenZipPassword password_;
     SevenZipArchiveItem* item_ = nullptr;
     ZuPtr<ZuStream> target_;
     unsigned int targetStatus_ = 0;
-    unsigned int count_ = 0;
     bool isOpen_ = false;
     bool isFinished_ = false;
 };

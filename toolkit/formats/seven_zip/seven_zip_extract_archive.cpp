@@ -1,5 +1,6 @@
 #include "formats/seven_zip/seven_zip_extract_archive.h"
 
+#include "archive/progress_report.h"
 #include "codecs/seven_zip/archive_details.h"
 #include "formats/seven_zip/seven_zip_callbacks.h"
 #include "foundation/streams/extract_item_stream.h"
@@ -100,24 +101,14 @@ bool SevenZipExtractArchive::loadDirectory(ZuArchiveContext* context)
     unsigned int count = 0;
     unsigned int const status = openArchive(context, count);
     ArchiveContext* const own = ownContext(context);
-    auto const end = [&](unsigned int result) {
-        if (own)
-            own->notifyProgressEnd(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, result);
-    };
-    try {
-        if (own)
-            throwIfCancelled(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, count));
+    ProgressReport const report{own, this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr};
+    report.during([&] {
+        report.begin(count);
         if (status != 0)
             throw ZuException(status);
         listItems(own, count);
-    } catch (ZuException const& failure) {
-        end(failure.getStatus());
-        throw;
-    } catch (...) {
-        end(ZuStatus::foreignException);
-        throw;
-    }
-    end(loadStatus_);
+        return loadStatus_;
+    });
     return true;
 }
 

@@ -1,4 +1,5 @@
 #include "archive/extract/extract_file.h"
+#include "archive/extract/extraction_pass.h"
 #include "archive/writer/stored_name.h"
 #include "archive/writer/tree_entries.h"
 #include "archive/writer/verified_copy.h"
@@ -12,8 +13,6 @@ namespace {
 
 // Larger ones go through a file.
 constexpr unsigned int memoryLimit = 1 << 20;
-
-constexpr unsigned int decoded = ZuExtractFlag::verify | 0x2;
 
 // A symbolic link of another format, whose data say where it leads.
 bool hasLinkInData(TarArchiveItem& item)
@@ -292,7 +291,7 @@ void TarCreateArchive::copyStored(ZuExtractArchive& source, TarArchiveItem& item
 void TarCreateArchive::copyData(ZuExtractArchive& source, ZuArchiveItem& item, ZuItemOptions* options)
 {
     ZuPtr<ArchiveContext> const context = entry_.context ? entry_.context : ArchiveContext::create(session_);
-    ZuPtr<ZuStream> const data = source.extractStream(context, &item, decoded);
+    ZuPtr<ZuStream> const data = source.extractStream(context, &item, extractDecoded);
     if (!data)
         throw ZuException(ZuStatus::missingObject);
     if (copyVerified(context, source, item, data, openData(options, ZU_PROGRESS_STORE, true)) < item.getSize())

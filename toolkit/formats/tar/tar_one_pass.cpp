@@ -56,7 +56,7 @@ bool TarExtractArchive::passItem(Pass& pass, TarArchiveItem& header, ZuArchiveIt
     unsigned long long const size = header.getSize();
     unsigned long long const end = header.getStreamOffset(0) + TarArchiveItem::paddedSize(size);
     ZuPtr<ZuStream> target;
-    unsigned int const answer = item ? pass.ask(item, Pass::offered, target, 0) : +Pass::skipItem;
+    unsigned int const answer = item ? pass.ask(item, Pass::offered, target, 0) : Pass::skipItem;
     if (answer == Pass::endWalk)
         return false;
     if (answer != 0) {

@@ -1,4 +1,3 @@
-#include "archive/writer/verified_copy.h"
 #include "foundation/text_streams/eol_translation_stream.h"
 #include "openpgp/reader/message_reader.h"
 #include "openpgp/writer/message_writer.h"
@@ -53,30 +52,6 @@ ZuArchiveItem* PGPCreateArchive::addItemEnd(ZuArchiveContext* context, bool keep
     });
     endItem(context, 0);
     return item_;
-}
-
-ZuArchiveItem* PGPCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
-                                          ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
-{
-    constexpr unsigned int decoded = ZuExtractFlag::verify | 0x2;
-
-    if (!source || !item)
-        throw ZuException(ZuStatus::invalidArgument);
-    if (item->getFlags() & ZuItemFlag::folder)
-        return nullptr;
-    requireEmpty();
-    ZuStat described;
-    item->getStat(described, 0, nullptr);
-    if (stat)
-        described.copy(*stat);
-    ZuPtr<ArchiveContext> own = ownContext(context);
-    if (!own)
-        own = ArchiveContext::create(session_);
-    ZuPtr<ZuStream> const data = source->extractStream(own, item, decoded);
-    ZuPtr<ZuStream> out;
-    addItemBeginEx(context, described, folder, out, options, ZuWriterAdd::copied);
-    guardItem(context, [&] { copyVerified(own, *source, *item, data, out); });
-    return addItemEnd(context, true);
 }
 
 unsigned int PGPCreateArchive::abort(ZuArchiveContext*)

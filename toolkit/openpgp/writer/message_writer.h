@@ -29,8 +29,6 @@ public:
                                   ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) override;
     // Without its one item the message is given up.
     ZuArchiveItem* addItemEnd(ZuArchiveContext* context, bool keep) override;
-    ZuArchiveItem* copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
-                            ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) override;
     unsigned int abort(ZuArchiveContext* context) override;
     // Nothing is read back: the message may be for somebody else.
     ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
