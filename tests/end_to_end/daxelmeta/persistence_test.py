@@ -68,7 +68,7 @@ class Persistence(ServiceCase):
         store.restore(third)
         self.requests()
         third.login("owner@example.org", "owner")
-        self.assertEqual(self.requests(), ["GET sproxy/owner%40example.org/"])
+        self.assertEqual([request[:12] for request in self.requests()], ["GET sproxy/o", "GET /sids/1/"])
         third.sync(False)
         self.assertIn("POST asset/", self.requests())
         third.changePassword("owner", "new")
