@@ -13,6 +13,15 @@ namespace DaxelMeta {
 
 namespace {
 
+// The service makes it. Without one the host's store has lost it.
+void fetchLostUser()
+{
+    User current;
+    current.id = myPID->id;
+    current.get();
+    myUser->copyUpdate(current);
+}
+
 // A User that a script has edited would take its old sproxy along and undo a password change of another device. That
 // leads to a refresh, which tells the user.
 bool wouldUndoPasswordChange()
@@ -26,8 +35,11 @@ bool wouldUndoPasswordChange()
 // stays for the next sync, and sproxy as the service has it: log-in tells by it whether the password was changed.
 bool uploadUser()
 {
-    if (myUser->newSproxy.empty())
+    if (myUser->newSproxy.empty()) {
+        if (myUser->id == 0)
+            fetchLostUser();
         return wouldUndoPasswordChange() || myUser->sync();
+    }
     myUser->id = myPID->id; // of a new account, whose PID may have got through only now
     myUser->get();
     User before = *myUser;
