@@ -125,6 +125,20 @@ private:
     std::optional<DaxelException> firstRefusal_;
 };
 
+// The service has lost a key of the user's when the folder is still there. Files would go with it; should somebody have
+// deleted it on purpose, it does no harm.
+void bringBackLostKeys(URNMap<Asset> const& assets)
+{
+    for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys)) {
+        boost::shared_ptr<Asset> const asset = assets.record(key->asset);
+        if (isUnmarked(key) && asset && asset->owner == myPID->urn && key->participant == myPID->urn &&
+            !key->isForeign()) {
+            key->id = 0;
+            key->localDirty = key->remoteDirty = true;
+        }
+    }
+}
+
 void refreshLists()
 {
     refreshList(myAssets);
@@ -133,11 +147,14 @@ void refreshLists()
             asset->mark = false;
     removeUnmarked(*myAssets);
 
-    auto const refreshForAssets = [assets = URNMap<Asset>(myAssets, false)](auto const& list) {
+    URNMap<Asset> const assets(myAssets, false);
+    auto const refreshForAssets = [&assets](auto const& list) {
         refreshListA(list, assets);
         removeUnmarked(*list);
     };
-    refreshForAssets(myKeys);
+    refreshListA(myKeys, assets);
+    bringBackLostKeys(assets);
+    removeUnmarked(*myKeys);
     refreshForAssets(myRequests);
     refreshForAssets(myRights);
     refreshForAssets(myFeatures);

@@ -164,6 +164,19 @@ TEST_F(SessionSync, UploadsListsForConfirmedAddressesOnly)
     EXPECT_THAT(service_.requests(), testing::ElementsAre("POST asset/", "POST assetkey/", "GET etag/1/"));
 }
 
+// As one does that was set back to an old backup.
+TEST_F(SessionSync, BringsBackTheKeysThatTheServiceHasLost)
+{
+    findOrAddAsset("Docs", "dropbox", "c1");
+    sync(false);
+    std::string const material = myKeys->back()->keymaterial;
+    AssetKey(*myKeys->back()).del();
+    sync(true);
+    ASSERT_THAT(*myKeys, testing::SizeIs(2));
+    EXPECT_TRUE(myKeys->back()->allowed);
+    EXPECT_EQ(AssetKey::queryAll()->back()->keymaterial, material);
+}
+
 TEST_F(SessionSync, KeepsAssetsOfItsKindsOnly)
 {
     findOrAddAsset("Docs", "dropbox", "c1");
