@@ -71,8 +71,9 @@ protected:
     std::string sign(Json::Value const& record);
 
     // Signatures of older clients can't be checked and pass.
-    static bool isSignedByUser(Json::Value const& record, std::string const& signature);
-    mutable std::optional<bool> isByUser_; // checked once, which takes its time
+    static bool isSignedWith(std::string const& publicKey, Json::Value const& record, std::string const& signature);
+    static std::string const& keyOfUser();
+    mutable std::optional<bool> isByMaker_; // checked once, which takes its time
 
     // Whether an answer is a record of this class, and the one with the given id unless that is empty.
     virtual bool isIn(Json::Value const& answer, std::string const& id) const = 0;

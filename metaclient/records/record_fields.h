@@ -109,20 +109,22 @@ public:
                      (field.kind == FieldKind::own && in.isMember(field.name)))
                 field.read(loaded, in);
         });
-        loaded.isByUser_.reset();
+        loaded.isByMaker_.reset();
         static_cast<T&>(*this) = std::move(loaded);
     }
 
-    // Whether somebody else has made the record, though it may name the user. Anybody can post one, and the service can
-    // list what it likes.
-    bool isForeign() const
+    // Whether somebody else has made the record than its maker should be, which is the user or whoever has the given
+    // key. Anybody can post one in their name, and the service can list what it likes.
+    bool isForeign(std::string const& makersKey = keyOfUser()) const
     {
         T const& self = static_cast<T const&>(*this);
         if (self.signature.empty())
             return !remoteDirty; // else it is yet to be signed
-        if (!isByUser_)
-            isByUser_ = isSignedByUser(signedRecord(), self.signature);
-        return !*isByUser_;
+        if (makersKey.empty())
+            return false;
+        if (!isByMaker_)
+            isByMaker_ = isSignedWith(makersKey, signedRecord(), self.signature);
+        return !*isByMaker_;
     }
 
     // Takes over the version that the service lists. A change that waits for its upload stays, and the service judges
@@ -168,6 +170,7 @@ public:
             if (!field.isOwn())
                 self.*field.member = fresh.*field.member;
         });
+        isByMaker_.reset();
     }
 
     // After editing members: the next upload signs the record again.
@@ -178,12 +181,13 @@ public:
             ++revision;
         if constexpr (isSigned<T>)
             static_cast<T&>(*this).signature.clear();
-        isByUser_.reset();
+        isByMaker_.reset();
     }
 
     void refresh()
     {
-        T fresh;
+        T fresh = static_cast<T&>(*this); // which answers are this record's may depend on it
+        fresh.localDirty = true;
         fresh.fetch(getSuffix(), false);
         if (hasNumber<T> && fresh.idstr() != idstr())
             throw oddAnswer("HTTP Response is malformed");

@@ -144,6 +144,10 @@ bool StateProcessor::mayUse(AssetKey const& key) const
     boost::shared_ptr<Asset> const asset = assets_.record(key.asset);
     if (!asset || asset->upgradeState >= readOnly || key.participant != myUrn_ || isPlanted(key, *asset))
         return false;
+    // Of another guest's key the owner knows nothing: what is encrypted with it would be lost to the others.
+    boost::shared_ptr<XPID> const owner = asset->owner == myUrn_ ? nullptr : xpids_.record(asset->owner);
+    if (owner && owner->hasItsOwnKey() && key.isForeign(owner->pubkey))
+        return false;
     if (asset->object_kind == "priv")
         return true;
     boost::shared_ptr<AssetRight> const right = rights_.record(key.asset + "-" + myUrn_);

@@ -211,6 +211,19 @@ class PlantedRecords(SharedFolder):
         self.owner.sync(True)
         self.assertEqual(len(self.usable_key()), 2)
 
+    def test_are_passed_over_by_guests(self):
+        """The owner could not open what a guest encrypts with such a key."""
+        self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
+        self.owner.sync(False)
+        guest = self.guest.evaluate("getMyPID().urn")
+        known = self.mallory.evaluate("encryptSessionKey('known to mallory', key)", key=self.guest.getPubkey())
+        for sequence, owner in enumerate((self.owner, self.mallory), 2):
+            self.plant("AssetKey", participant=guest, keysequence=sequence, keymaterial=known,
+                       owner=owner.evaluate("getMyPID().urn"))
+        self.guest.sync(True)
+        usable_keys = "[decryptSessionKey(k.keymaterial) for k in getMyKeys() if k.allowed and k.asset == urn]"
+        self.assertEqual(self.guest.evaluate(usable_keys, urn=self.urn), self.key)
+
 
 class Example(ServiceCase):
     def test_shares_a_folder(self):
