@@ -118,6 +118,20 @@ class LyingService(SharedFolder):
         self.assertEqual(refused.exception.message, "Cannot give key(s) to recipient - XPID not found.")
         self.assertEqual(self.keys_given(), [])
 
+    def test_passes_off_the_users_own_key(self):
+        """With that it could sign in the user's name whom the folder is shared with."""
+        identity = json.loads(self.owner.evaluate("getMyPID().toJSON(True)"))
+        identity["record"].update(pubkey=self.mallory.getPubkey(), revision=9)
+        identity["signature"] = "V1-"
+        own_key = self.owner.getPubkey()
+        self.owner.run("getMyPID().name = 'New name'; getMyPID().changed()")
+        self.service.prepare_answer(status=409, body='{"reason": "Revision"}', path="pid/1/")
+        for function in ("sync(False)", "getMyPID().get()", "getMyPID().refresh()"):
+            self.service.prepare_answer(status=200, body=json.dumps(identity), path="pid/1/")
+            with self.assertRaises(Refused):
+                self.owner.run(function)
+            self.assertEqual(self.owner.evaluate("getMyPID().pubkey"), own_key)
+
     def test_passes_off_numbers(self):
         self.owner.sync(False)
         self.owner.run("del getMyXPIDs()[:]; getMyRequests()[0].participantid = 3")
