@@ -174,11 +174,14 @@ class ConfusedService(SharedFolder):
                     participant = json.loads(request["body"])["record"]["participant"]
                     self.assertIn(participant, [self.owner.evaluate("getMyPID().urn")] + [guest] * allowed, step)
         self.service.lie(seed=0, share=0)
-        self.assertTrue(any(self.opens(password) for password in reversed(passwords)))
+        # The session finishes a change that broke off.
+        self.assertTrue(any(self.opens(self.owner, password) for password in reversed(passwords)))
+        self.owner.sync(False)
+        self.assertTrue(any(self.opens(self.client(), password) for password in reversed(passwords)))
 
-    def opens(self, password):
+    def opens(self, client, password):
         try:
-            return self.client().login("owner@example.org", password)
+            return client.login("owner@example.org", password)
         except Refused:
             return False
 
