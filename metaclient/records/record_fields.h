@@ -109,7 +109,7 @@ public:
                      (field.kind == FieldKind::own && in.isMember(field.name)))
                 field.read(loaded, in);
         });
-        loaded.isByMaker_.reset();
+        loaded.checkedKey_.clear();
         static_cast<T&>(*this) = std::move(loaded);
     }
 
@@ -122,9 +122,11 @@ public:
             return !remoteDirty; // else it is yet to be signed
         if (makersKey.empty())
             return false;
-        if (!isByMaker_)
-            isByMaker_ = isSignedWith(makersKey, signedRecord(), self.signature);
-        return !*isByMaker_;
+        if (checkedKey_ != makersKey) {
+            isByItsHolder_ = isSignedWith(makersKey, signedRecord(), self.signature);
+            checkedKey_ = makersKey;
+        }
+        return !isByItsHolder_;
     }
 
     // Takes over the version that the service lists. A change that waits for its upload stays, and the service judges
@@ -143,6 +145,9 @@ public:
     // Whether this version is uploaded again when the service lists the other one.
     bool outlives(T const&) const { return false; }
 
+    // What the user has made, nobody else replaces.
+    bool isReplacedByOthers(T const& listed) const { return !isSameAs(listed) && listed.isForeign() && !isForeign(); }
+
     // Whether this version, refused for the other one, is to take its place.
     bool mayReplace(T const& theirs) const
     {
@@ -155,14 +160,9 @@ public:
     // says nothing new changes nothing, so that the host has nothing to store.
     void copyUpdate(T& fresh)
     {
-        T& self = static_cast<T&>(*this);
-        bool isSame = true;
-        forEachField([&](auto const& field) {
-            if (!field.isOwn() && field.kind != FieldKind::note)
-                isSame = isSame && self.*field.member == fresh.*field.member;
-        });
-        if (isSame)
+        if (isSameAs(fresh))
             return;
+        T& self = static_cast<T&>(*this);
         bool const created = originator;
         DaxelMetadata::operator=(fresh);
         originator = created;
@@ -170,7 +170,7 @@ public:
             if (!field.isOwn())
                 self.*field.member = fresh.*field.member;
         });
-        isByMaker_.reset();
+        checkedKey_.clear();
     }
 
     // After editing members: the next upload signs the record again.
@@ -181,7 +181,7 @@ public:
             ++revision;
         if constexpr (isSigned<T>)
             static_cast<T&>(*this).signature.clear();
-        isByMaker_.reset();
+        checkedKey_.clear();
     }
 
     void refresh()
@@ -243,6 +243,17 @@ private:
             record.id
             } -> std::same_as<int&>;
     };
+
+    bool isSameAs(T const& other) const
+    {
+        T const& self = static_cast<T const&>(*this);
+        bool isSame = true;
+        forEachField([&](auto const& field) {
+            if (!field.isOwn() && field.kind != FieldKind::note)
+                isSame = isSame && self.*field.member == other.*field.member;
+        });
+        return isSame;
+    }
 
     void takeAccepted(Json::Value const& answer) override
     {

@@ -12,6 +12,7 @@
 #include <boost/shared_ptr.hpp>
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>

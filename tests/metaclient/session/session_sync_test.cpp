@@ -177,6 +177,20 @@ TEST_F(SessionSync, BringsBackTheKeysThatTheServiceHasLost)
     EXPECT_EQ(AssetKey::queryAll()->back()->keymaterial, material);
 }
 
+TEST_F(SessionSync, KeepsKeysThatTheServiceHasMixedUp)
+{
+    std::string const material = myKeys->back()->keymaterial;
+    Json::Value mixedUp;
+    mixedUp["word"] = "assetkey";
+    mixedUp["id"] = 1;
+    mixedUp["signed"]["keymaterial"] = "another";
+    service_.control("overwrite", mixedUp);
+    sync(true);
+    EXPECT_EQ(myKeys->back()->keymaterial, material);
+    sync(false);
+    EXPECT_EQ(AssetKey::queryAll()->back()->keymaterial, material);
+}
+
 TEST_F(SessionSync, KeepsAssetsOfItsKindsOnly)
 {
     findOrAddAsset("Docs", "dropbox", "c1");
