@@ -136,9 +136,11 @@ public:
         T& self = static_cast<T&>(*this);
         if (remoteDirty && self.id == 0)
             yieldTo(listed);
-        else if (!remoteDirty && self.outlives(listed))
+        else if (remoteDirty)
+            self.id = listed.isForeign() ? self.id : listed.id; // another one if the record was deleted and made again
+        else if (self.outlives(listed))
             remoteDirty = localDirty = true;
-        else if (!remoteDirty)
+        else
             copyUpdate(listed);
     }
 

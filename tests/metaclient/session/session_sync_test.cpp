@@ -191,6 +191,21 @@ TEST_F(SessionSync, KeepsKeysThatTheServiceHasMixedUp)
     EXPECT_EQ(AssetKey::queryAll()->back()->keymaterial, material);
 }
 
+TEST_F(SessionSync, UploadsWhatWasMadeAgainElsewhere)
+{
+    boost::shared_ptr<Asset> const asset = findOrAddAsset("Docs", "dropbox", "c1");
+    sync(false);
+    Asset elsewhere = *asset;
+    elsewhere.del();
+    elsewhere.id = 0;
+    elsewhere.post();
+    asset->name = "Papers";
+    asset->changed();
+    EXPECT_THROW(sync(true), DaxelException);
+    sync(false);
+    EXPECT_EQ(Asset::queryAll()->back()->name, "Papers");
+}
+
 TEST_F(SessionSync, KeepsAssetsOfItsKindsOnly)
 {
     findOrAddAsset("Docs", "dropbox", "c1");
