@@ -154,14 +154,16 @@ class ConfusedService(SharedFolder):
             try:
                 action = day.randrange(5)
                 if action == 0:
-                    allowed = day.random() < 0.5
+                    access = day.choice(["allow", "deny"])
+                    allowed = allowed or access == "allow"
                     self.owner.run(
                         "for right in getMyRights():\n"
                         "    if right.participant == guest: changeAccess(right, access)\n"
                         "for request in getMyRequests():\n"
                         "    if request.participant == guest: respondToRequest(request, access)",
-                        guest=guest, access="allow" if allowed else "deny",
+                        guest=guest, access=access,
                     )
+                    allowed = access == "allow"
                 elif action == 1:
                     passwords.append(f"password {step}")
                     self.owner.changePassword(passwords[-2], passwords[-1])
@@ -176,7 +178,10 @@ class ConfusedService(SharedFolder):
         self.service.lie(seed=0, share=0)
         # The session finishes a change that broke off.
         self.assertTrue(any(self.opens(self.owner, password) for password in reversed(passwords)))
-        self.owner.sync(False)
+        try:
+            self.owner.sync(True)
+        except Refused:
+            self.owner.sync(False)
         self.assertTrue(any(self.opens(self.client(), password) for password in reversed(passwords)))
 
     def opens(self, client, password):
