@@ -158,7 +158,7 @@ boost::shared_ptr<SID> findMySID(std::string const& url, std::string const& key)
     request.get(makeSIDURL(url, key));
     Json::Value const answer = request.takeAnswer();
     auto const sid = boost::make_shared<SID>();
-    if (!sid->fromJSONValue(answer) || !sid->isIn(answer, ""))
+    if (!readAnswer([&] { return sid->fromJSONValue(answer); }) || !sid->isIn(answer, ""))
         throw DaxelException("Not Found Error", "SID is in invalid format");
     if (sid->version != "V1" && sid->version != "V2")
         throw DaxelException("Upgrade Error", "SID version is unexpected - upgrade required.");
