@@ -52,8 +52,11 @@ bool logInOffline(std::string const& email, std::string const& password)
     try {
         Sproxy current;
         current.fetch("sproxy/" + urlencode(email) + "/", false);
-        if (current.sproxy.empty() || current.sproxy != myUser->sproxy)
+        if (current.sproxy.empty())
             return false;
+        // After a password change that broke off, the service may have the new SID, and this session alone its sproxy.
+        if (current.sproxy != myUser->sproxy)
+            return !myUser->newSproxy.empty() && isFiled(*mySID, current.url);
         bool const isChanging = mySID->remoteDirty || !myUser->newSproxy.empty();
         if (!isChanging && !isFiled(*mySID, current.url)) {
             if (sproxyToHash(current.sproxy, password) != mySID->shash)
