@@ -2,14 +2,28 @@
 
 #include "log.h"
 
+#include <boost/locale/encoding_utf.hpp>
 #include <json/reader.h>
 #include <json/writer.h>
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <sstream>
 
 namespace DaxelMeta {
+
+namespace {
+
+// Without what is no UTF-8. Escapes like "\udc00" make such texts, and with one in the session the host could neither
+// read nor store it.
+std::string wellFormed(std::string const& text)
+{
+    bool const isAscii = std::ranges::all_of(text, [](char character) { return (character & 0x80) == 0; });
+    return isAscii ? text : boost::locale::conv::utf_to_utf<char>(text);
+}
+
+} // namespace
 
 bool parse(std::string const& text, Json::Value& out)
 {
@@ -57,7 +71,7 @@ std::string textMember(Json::Value const& value, char const* name)
     Json::Value const& text = member(value, name);
     if (text.isNumeric())
         throw Json::LogicError(std::string("A number stands where text belongs: ") + name);
-    return text.asString();
+    return wellFormed(text.asString());
 }
 
 } // namespace DaxelMeta

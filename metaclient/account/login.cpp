@@ -8,11 +8,38 @@
 #include "settings.h"
 #include "text_coding.h"
 
+#include <algorithm>
+#include <limits>
 #include <utility>
 
 namespace DaxelMeta {
 
 namespace {
+
+bool isFiled(SID const& sid, std::string const& url)
+{
+    DCSR request;
+    request.prefix.clear();
+    try {
+        request.get(makeSIDURL(url, sid.shash));
+    } catch (DaxelException const& error) {
+        if (error.category == "HTTP Error" && error.httpCode == 404)
+            return false;
+        throw;
+    }
+    return true;
+}
+
+// A process that ended in the middle of a password change has left a new SID to which no password leads. With the next
+// sync the password that opens this session opens the account again.
+void undoBrokenPasswordChange(std::string const& password)
+{
+    // The SID in the way can't be read. Each attempt that broke off has made it newer by one or two.
+    constexpr int attempts = 1000;
+    mySID->revision = std::min(mySID->revision, std::numeric_limits<int>::max() - attempts) + attempts;
+    mySID->id.clear();
+    generateSinfo(password);
+}
 
 // Whether the password opens the session as it was restored, and is still the account's as far as can be seen.
 bool logInOffline(std::string const& email, std::string const& password)
@@ -25,7 +52,18 @@ bool logInOffline(std::string const& email, std::string const& password)
     try {
         Sproxy current;
         current.fetch("sproxy/" + urlencode(email) + "/", false);
-        return !current.sproxy.empty() && current.sproxy == myUser->sproxy;
+        if (current.sproxy.empty())
+            return false;
+        // After a password change that broke off, the service may have the new SID, and this session alone its sproxy.
+        if (current.sproxy != myUser->sproxy)
+            return !myUser->newSproxy.empty() && isFiled(*mySID, current.url);
+        bool const isChanging = mySID->remoteDirty || !myUser->newSproxy.empty();
+        if (!isChanging && !isFiled(*mySID, current.url)) {
+            if (sproxyToHash(current.sproxy, password) != mySID->shash)
+                return false;
+            undoBrokenPasswordChange(password);
+        }
+        return true;
     } catch (std::exception const&) {
         return true;
     }
@@ -123,7 +161,7 @@ boost::shared_ptr<SID> findMySID(std::string const& url, std::string const& key)
     request.get(makeSIDURL(url, key));
     Json::Value const answer = request.takeAnswer();
     auto const sid = boost::make_shared<SID>();
-    if (!sid->fromJSONValue(answer) || !sid->isIn(answer, ""))
+    if (!readAnswer([&] { return sid->fromJSONValue(answer); }) || !sid->isIn(answer, ""))
         throw DaxelException("Not Found Error", "SID is in invalid format");
     if (sid->version != "V1" && sid->version != "V2")
         throw DaxelException("Upgrade Error", "SID version is unexpected - upgrade required.");

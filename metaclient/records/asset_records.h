@@ -16,6 +16,8 @@ public:
     std::string idstr() const override { return idText(id); }
     std::string geturn() const override { return urn; }
 
+    bool outlives(Asset const& listed) const { return isReplacedByOthers(listed); }
+
     // The text that names the asset to another user, who asks for access with it.
     std::string asAKF() const;
 
@@ -77,6 +79,9 @@ public:
     char const* stem() const override { return "assetkey"; }
     std::string idstr() const override { return idText(id); }
     std::string geturn() const override { return asset + "-" + participant + "-" + std::to_string(keysequence); }
+
+    // Copies for others are made anew, if they are still to have them.
+    bool outlives(AssetKey const& listed) const { return participant == owner && isReplacedByOthers(listed); }
 
     std::string asset, owner, participant;
     int keysequence = 0; // counts up with each new key of the asset

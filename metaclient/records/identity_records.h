@@ -121,6 +121,13 @@ public:
     // The service could put another key under an urn, and read what is wrapped for its owner.
     bool hasItsOwnKey() const { return urn == urnOfKey(pubkey); }
 
+    // An identity never gets another key. With one under the user's own number, the service could sign as the user.
+    bool isIn(Json::Value const& answer, std::string const& id) const override
+    {
+        return RecordOf<T>::isIn(answer, id) &&
+               (pubkey.empty() || member(member(answer, "record"), "pubkey") == Json::Value(pubkey));
+    }
+
     std::string urn, name, email, pubkey, record, signature;
     int id = 0;
 

@@ -196,10 +196,18 @@ std::string DaxelMetadata::sign(Json::Value const& record)
     return signature;
 }
 
-bool DaxelMetadata::isSignedByUser(Json::Value const& record, std::string const& signature)
+bool DaxelMetadata::isSignedWith(std::string const& publicKey, Json::Value const& record, std::string const& signature)
 {
-    return !signature.starts_with(formatTag + "-") || myPID->pubkey.empty() ||
-           verifyText(signableText(record), signature, myPID->pubkey);
+    try {
+        return !signature.starts_with(formatTag + "-") || verifyText(signableText(record), signature, publicKey);
+    } catch (DaxelException const&) {
+        return false; // the key is none
+    }
+}
+
+std::string const& DaxelMetadata::keyOfUser()
+{
+    return myPID->pubkey;
 }
 
 Json::Value fetchList(std::string const& path)

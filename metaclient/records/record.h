@@ -7,7 +7,6 @@
 
 #include <json/value.h>
 
-#include <optional>
 #include <string>
 
 namespace DaxelMeta {
@@ -71,8 +70,10 @@ protected:
     std::string sign(Json::Value const& record);
 
     // Signatures of older clients can't be checked and pass.
-    static bool isSignedByUser(Json::Value const& record, std::string const& signature);
-    mutable std::optional<bool> isByUser_; // checked once, which takes its time
+    static bool isSignedWith(std::string const& publicKey, Json::Value const& record, std::string const& signature);
+    static std::string const& keyOfUser();
+    mutable std::string checkedKey_; // the last one, since checking takes its time
+    mutable bool isByItsHolder_ = false;
 
     // Whether an answer is a record of this class, and the one with the given id unless that is empty.
     virtual bool isIn(Json::Value const& answer, std::string const& id) const = 0;

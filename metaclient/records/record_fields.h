@@ -109,20 +109,24 @@ public:
                      (field.kind == FieldKind::own && in.isMember(field.name)))
                 field.read(loaded, in);
         });
-        loaded.isByUser_.reset();
+        loaded.checkedKey_.clear();
         static_cast<T&>(*this) = std::move(loaded);
     }
 
-    // Whether somebody else has made the record, though it may name the user. Anybody can post one, and the service can
-    // list what it likes.
-    bool isForeign() const
+    // Whether somebody else has made the record than its maker should be, which is the user or whoever has the given
+    // key. Anybody can post one in their name, and the service can list what it likes.
+    bool isForeign(std::string const& makersKey = keyOfUser()) const
     {
         T const& self = static_cast<T const&>(*this);
         if (self.signature.empty())
             return !remoteDirty; // else it is yet to be signed
-        if (!isByUser_)
-            isByUser_ = isSignedByUser(signedRecord(), self.signature);
-        return !*isByUser_;
+        if (makersKey.empty())
+            return false;
+        if (checkedKey_ != makersKey) {
+            isByItsHolder_ = isSignedWith(makersKey, signedRecord(), self.signature);
+            checkedKey_ = makersKey;
+        }
+        return !isByItsHolder_;
     }
 
     // Takes over the version that the service lists. A change that waits for its upload stays, and the service judges
@@ -132,14 +136,19 @@ public:
         T& self = static_cast<T&>(*this);
         if (remoteDirty && self.id == 0)
             yieldTo(listed);
-        else if (!remoteDirty && self.outlives(listed))
+        else if (remoteDirty)
+            self.id = listed.isForeign() ? self.id : listed.id; // another one if the record was deleted and made again
+        else if (self.outlives(listed))
             remoteDirty = localDirty = true;
-        else if (!remoteDirty)
+        else
             copyUpdate(listed);
     }
 
     // Whether this version is uploaded again when the service lists the other one.
     bool outlives(T const&) const { return false; }
+
+    // What the user has made, nobody else replaces.
+    bool isReplacedByOthers(T const& listed) const { return !isSameAs(listed) && listed.isForeign() && !isForeign(); }
 
     // Whether this version, refused for the other one, is to take its place.
     bool mayReplace(T const& theirs) const
@@ -153,14 +162,9 @@ public:
     // says nothing new changes nothing, so that the host has nothing to store.
     void copyUpdate(T& fresh)
     {
-        T& self = static_cast<T&>(*this);
-        bool isSame = true;
-        forEachField([&](auto const& field) {
-            if (!field.isOwn() && field.kind != FieldKind::note)
-                isSame = isSame && self.*field.member == fresh.*field.member;
-        });
-        if (isSame)
+        if (isSameAs(fresh))
             return;
+        T& self = static_cast<T&>(*this);
         bool const created = originator;
         DaxelMetadata::operator=(fresh);
         originator = created;
@@ -168,6 +172,7 @@ public:
             if (!field.isOwn())
                 self.*field.member = fresh.*field.member;
         });
+        checkedKey_.clear();
     }
 
     // After editing members: the next upload signs the record again.
@@ -178,12 +183,13 @@ public:
             ++revision;
         if constexpr (isSigned<T>)
             static_cast<T&>(*this).signature.clear();
-        isByUser_.reset();
+        checkedKey_.clear();
     }
 
     void refresh()
     {
-        T fresh;
+        T fresh = static_cast<T&>(*this); // which answers are this record's may depend on it
+        fresh.localDirty = true;
         fresh.fetch(getSuffix(), false);
         if (hasNumber<T> && fresh.idstr() != idstr())
             throw oddAnswer("HTTP Response is malformed");
@@ -239,6 +245,17 @@ private:
             record.id
             } -> std::same_as<int&>;
     };
+
+    bool isSameAs(T const& other) const
+    {
+        T const& self = static_cast<T const&>(*this);
+        bool isSame = true;
+        forEachField([&](auto const& field) {
+            if (!field.isOwn() && field.kind != FieldKind::note)
+                isSame = isSame && self.*field.member == other.*field.member;
+        });
+        return isSame;
+    }
 
     void takeAccepted(Json::Value const& answer) override
     {

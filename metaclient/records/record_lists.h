@@ -12,6 +12,7 @@
 #include <boost/shared_ptr.hpp>
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -49,9 +50,8 @@ boost::shared_ptr<RecordList<T>> queryClass(std::string const& path)
     bool areRecords = true;
     for (Json::Value const& element : answer) {
         auto const record = boost::make_shared<T>();
-        if (!readAnswer([&] { return record->update(element); }))
-            continue;
-        areRecords = areRecords && record->isIn(element, "");
+        bool const isLoaded = readAnswer([&] { return record->update(element); });
+        areRecords = areRecords && isLoaded && record->isIn(element, "");
         list->push_back(record);
     }
     if (!areRecords)

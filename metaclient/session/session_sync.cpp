@@ -13,6 +13,15 @@ namespace DaxelMeta {
 
 namespace {
 
+// The service makes it. Without one the host's store has lost it.
+void fetchLostUser()
+{
+    User current;
+    current.id = myPID->id;
+    current.get();
+    myUser->copyUpdate(current);
+}
+
 // A User that a script has edited would take its old sproxy along and undo a password change of another device. That
 // leads to a refresh, which tells the user.
 bool wouldUndoPasswordChange()
@@ -26,8 +35,11 @@ bool wouldUndoPasswordChange()
 // stays for the next sync, and sproxy as the service has it: log-in tells by it whether the password was changed.
 bool uploadUser()
 {
-    if (myUser->newSproxy.empty())
+    if (myUser->newSproxy.empty()) {
+        if (myUser->id == 0)
+            fetchLostUser();
         return wouldUndoPasswordChange() || myUser->sync();
+    }
     myUser->id = myPID->id; // of a new account, whose PID may have got through only now
     myUser->get();
     User before = *myUser;
@@ -113,6 +125,20 @@ private:
     std::optional<DaxelException> firstRefusal_;
 };
 
+// The service has lost a key of the user's when the folder is still there. Files would go with it; should somebody have
+// deleted it on purpose, it does no harm.
+void bringBackLostKeys(URNMap<Asset> const& assets)
+{
+    for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys)) {
+        boost::shared_ptr<Asset> const asset = assets.record(key->asset);
+        if (isUnmarked(key) && asset && asset->owner == myPID->urn && key->participant == myPID->urn &&
+            !key->isForeign()) {
+            key->id = 0;
+            key->localDirty = key->remoteDirty = true;
+        }
+    }
+}
+
 void refreshLists()
 {
     refreshList(myAssets);
@@ -121,11 +147,14 @@ void refreshLists()
             asset->mark = false;
     removeUnmarked(*myAssets);
 
-    auto const refreshForAssets = [assets = URNMap<Asset>(myAssets, false)](auto const& list) {
+    URNMap<Asset> const assets(myAssets, false);
+    auto const refreshForAssets = [&assets](auto const& list) {
         refreshListA(list, assets);
         removeUnmarked(*list);
     };
-    refreshForAssets(myKeys);
+    refreshListA(myKeys, assets);
+    bringBackLostKeys(assets);
+    removeUnmarked(*myKeys);
     refreshForAssets(myRequests);
     refreshForAssets(myRights);
     refreshForAssets(myFeatures);

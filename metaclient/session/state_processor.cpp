@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <unordered_map>
 
 namespace DaxelMeta {
@@ -97,15 +98,23 @@ void StateProcessor::examineKeys()
         return;
     replaceKeysOfTheDenied();
     KeyDistribution distribution;
+    std::optional<DaxelException> failure; // of one participant's key, which holds back nobody else's
     for (boost::shared_ptr<AssetRight> const& right : *validRights_) {
         boost::shared_ptr<Asset> const asset = assets_.record(right->asset);
         boost::shared_ptr<XPID> const participant = xpids_.record(right->participant);
         if (right->access != "allow" || right->owner != myUrn_ || !asset || asset->owner != myUrn_ || !participant)
             continue;
         if (!distribution.keysLackedBy(participant->urn, *asset).empty() && isSurelyTheUsers(*right) &&
-            participant->hasItsOwnKey())
-            distribution.giveKeys(*asset, *participant);
+            participant->hasItsOwnKey()) {
+            try {
+                distribution.giveKeys(*asset, *participant);
+            } catch (DaxelException const& error) {
+                failure = error;
+            }
+        }
     }
+    if (failure)
+        throw *failure;
 }
 
 // Another device may have given the newest key to somebody before it heard that access was withdrawn, or before the
@@ -143,6 +152,10 @@ bool StateProcessor::mayUse(AssetKey const& key) const
 {
     boost::shared_ptr<Asset> const asset = assets_.record(key.asset);
     if (!asset || asset->upgradeState >= readOnly || key.participant != myUrn_ || isPlanted(key, *asset))
+        return false;
+    // Of another guest's key the owner knows nothing: what is encrypted with it would be lost to the others.
+    boost::shared_ptr<XPID> const owner = asset->owner == myUrn_ ? nullptr : xpids_.record(asset->owner);
+    if (owner && owner->hasItsOwnKey() && key.isForeign(owner->pubkey))
         return false;
     if (asset->object_kind == "priv")
         return true;

@@ -39,5 +39,13 @@ TEST(Json, MembersAreAbsentFromAllButObjects)
     EXPECT_THROW(textMember(number, "id"), Json::Exception);
 }
 
+// Anybody may send such a name. Scripts could neither read the record nor store the session.
+TEST(Json, TextsAreUtf8)
+{
+    Json::Value value;
+    ASSERT_TRUE(parse("{\"name\":\"B\\udc00\\u00e9\xff\\ud83d\\udd11n\"}", value));
+    EXPECT_EQ(textMember(value, "name"), "B\xC3\xA9\xF0\x9F\x94\x91n");
+}
+
 } // namespace
 } // namespace DaxelMeta

@@ -1,11 +1,13 @@
 """Accounts stay reachable: over password changes that break off, and when one process serves several of them."""
 
+import itertools
 import json
 import unittest
 
 from client_process import Client, Refused, ServiceCase
 
 EMAIL = "owner@example.org"
+SESSION = "[(s.name, s.value) for s in serializeAll(False)]"
 
 
 class Accounts(ServiceCase):
@@ -74,33 +76,37 @@ class Accounts(ServiceCase):
         self.assertTrue(other.login(EMAIL, "new"))
 
     def test_survive_a_password_change_that_breaks_off(self):
-        """At each of its requests, before and after it took effect; the session goes on in another process."""
-        for place in range(5):
-            for took_effect in (False, True):
-                with self.subTest(place=place, took_effect=took_effect):
-                    email = f"{place}{took_effect}@example.org"
-                    with Client(self.service) as client:
-                        client.createAccount(email, "Owner", "old", "")
-                        client.sync(True)
-                        self.service.prepare_answer(status=500, body="{}", skip=place, carry_out=took_effect)
-                        try:
-                            client.changePassword("old", "new")
-                        except Refused:
-                            pass
-                        saved = client.evaluate("[(s.name, s.value) for s in serializeAll(True)]")
-                    self.service.forget_prepared_answers()
-                    with Client(self.service) as client:
-                        client.run(
-                            "serials = SerialList()\n"
-                            "for name, value in saved:\n"
-                            "    serial = Serial(); serial.name, serial.value = name, value; serials.append(serial)\n"
-                            "restoreAll(serials)",
-                            saved=saved,
-                        )
-                        self.assertTrue(opens(client, email))
-                        client.sync(False)
-                    with Client(self.service) as client:
-                        self.assertTrue(opens(client, email))
+        """At each of its requests, before and after it took effect; the session goes on in another process.
+
+        That one knows nothing of the change if the first was killed.
+        """
+        for place, took_effect, killed in itertools.product(range(5), (False, True), (False, True)):
+            with self.subTest(place=place, took_effect=took_effect, killed=killed):
+                email = f"{place}{took_effect}{killed}@example.org"
+                with Client(self.service) as client:
+                    client.createAccount(email, "Owner", "old", "")
+                    client.sync(True)
+                    saved = client.evaluate(SESSION)
+                    self.service.prepare_answer(status=500, body="{}", skip=place, carry_out=took_effect)
+                    try:
+                        client.changePassword("old", "new")
+                    except Refused:
+                        pass
+                    if not killed:
+                        saved = client.evaluate(SESSION)
+                self.service.forget_prepared_answers()
+                with Client(self.service) as client:
+                    client.run(
+                        "serials = SerialList()\n"
+                        "for name, value in saved:\n"
+                        "    serial = Serial(); serial.name, serial.value = name, value; serials.append(serial)\n"
+                        "restoreAll(serials)",
+                        saved=saved,
+                    )
+                    self.assertTrue(opens(client, email))
+                    client.sync(False)
+                with Client(self.service) as client:
+                    self.assertTrue(opens(client, email))
 
     def test_share_nothing_in_one_process(self):
         first, second = self.account("first"), self.account("second")

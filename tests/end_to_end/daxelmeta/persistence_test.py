@@ -68,7 +68,7 @@ class Persistence(ServiceCase):
         store.restore(third)
         self.requests()
         third.login("owner@example.org", "owner")
-        self.assertEqual(self.requests(), ["GET sproxy/owner%40example.org/"])
+        self.assertEqual([request[:12] for request in self.requests()], ["GET sproxy/o", "GET /sids/1/"])
         third.sync(False)
         self.assertIn("POST asset/", self.requests())
         third.changePassword("owner", "new")
@@ -107,6 +107,24 @@ class Persistence(ServiceCase):
         self.assertIn("PUT asset/1/", self.requests())
         store.save(second)
         self.assertHoldsTheSession(store, second)
+
+    def test_may_lose_any_record(self):
+        """A host that is killed while it writes leaves one of them empty."""
+        owner = self.account("owner")
+        owner.run("getMyDevice().urn = 'laptop'; getMyDevice().changed()")
+        owner.sync(False)
+        whole = Store()
+        whole.save(owner)
+        for lost in whole:
+            with self.subTest(lost):
+                client = self.client()
+                Store({**whole, lost: ""}).restore(client)
+                client.login("owner@example.org", "owner")
+                client.findOrAddAsset("Docs", "dropbox", lost)
+                client.sync(False)
+                self.assertIn("POST asset/", self.requests())
+                self.assertEqual(client.evaluate("{k.asset for k in getMyKeys() if k.allowed}"),
+                                 client.evaluate("{a.urn for a in getMyAssets()}"))
 
     def test_passes_over_what_is_no_record(self):
         store = Store()

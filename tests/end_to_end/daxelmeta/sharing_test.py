@@ -118,6 +118,20 @@ class LyingService(SharedFolder):
         self.assertEqual(refused.exception.message, "Cannot give key(s) to recipient - XPID not found.")
         self.assertEqual(self.keys_given(), [])
 
+    def test_passes_off_the_users_own_key(self):
+        """With that it could sign in the user's name whom the folder is shared with."""
+        identity = json.loads(self.owner.evaluate("getMyPID().toJSON(True)"))
+        identity["record"].update(pubkey=self.mallory.getPubkey(), revision=9)
+        identity["signature"] = "V1-"
+        own_key = self.owner.getPubkey()
+        self.owner.run("getMyPID().name = 'New name'; getMyPID().changed()")
+        self.service.prepare_answer(status=409, body='{"reason": "Revision"}', path="pid/1/")
+        for function in ("sync(False)", "getMyPID().get()", "getMyPID().refresh()"):
+            self.service.prepare_answer(status=200, body=json.dumps(identity), path="pid/1/")
+            with self.assertRaises(Refused):
+                self.owner.run(function)
+            self.assertEqual(self.owner.evaluate("getMyPID().pubkey"), own_key)
+
     def test_passes_off_numbers(self):
         self.owner.sync(False)
         self.owner.run("del getMyXPIDs()[:]; getMyRequests()[0].participantid = 3")
@@ -140,14 +154,16 @@ class ConfusedService(SharedFolder):
             try:
                 action = day.randrange(5)
                 if action == 0:
-                    allowed = day.random() < 0.5
+                    access = day.choice(["allow", "deny"])
+                    allowed = allowed or access == "allow"
                     self.owner.run(
                         "for right in getMyRights():\n"
                         "    if right.participant == guest: changeAccess(right, access)\n"
                         "for request in getMyRequests():\n"
                         "    if request.participant == guest: respondToRequest(request, access)",
-                        guest=guest, access="allow" if allowed else "deny",
+                        guest=guest, access=access,
                     )
+                    allowed = access == "allow"
                 elif action == 1:
                     passwords.append(f"password {step}")
                     self.owner.changePassword(passwords[-2], passwords[-1])
@@ -160,11 +176,17 @@ class ConfusedService(SharedFolder):
                     participant = json.loads(request["body"])["record"]["participant"]
                     self.assertIn(participant, [self.owner.evaluate("getMyPID().urn")] + [guest] * allowed, step)
         self.service.lie(seed=0, share=0)
-        self.assertTrue(any(self.opens(password) for password in reversed(passwords)))
-
-    def opens(self, password):
+        # The session finishes a change that broke off.
+        self.assertTrue(any(self.opens(self.owner, password) for password in reversed(passwords)))
         try:
-            return self.client().login("owner@example.org", password)
+            self.owner.sync(True)
+        except Refused:
+            self.owner.sync(False)
+        self.assertTrue(any(self.opens(self.client(), password) for password in reversed(passwords)))
+
+    def opens(self, client, password):
+        try:
+            return client.login("owner@example.org", password)
         except Refused:
             return False
 
@@ -210,6 +232,19 @@ class PlantedRecords(SharedFolder):
         self.owner.run("changeAccess([r for r in getMyRights() if r.participant == guest][0], 'deny')", guest=guest)
         self.owner.sync(True)
         self.assertEqual(len(self.usable_key()), 2)
+
+    def test_are_passed_over_by_guests(self):
+        """The owner could not open what a guest encrypts with such a key."""
+        self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
+        self.owner.sync(False)
+        guest = self.guest.evaluate("getMyPID().urn")
+        known = self.mallory.evaluate("encryptSessionKey('known to mallory', key)", key=self.guest.getPubkey())
+        for sequence, owner in enumerate((self.owner, self.mallory), 2):
+            self.plant("AssetKey", participant=guest, keysequence=sequence, keymaterial=known,
+                       owner=owner.evaluate("getMyPID().urn"))
+        self.guest.sync(True)
+        usable_keys = "[decryptSessionKey(k.keymaterial) for k in getMyKeys() if k.allowed and k.asset == urn]"
+        self.assertEqual(self.guest.evaluate(usable_keys, urn=self.urn), self.key)
 
 
 class Example(ServiceCase):

@@ -61,6 +61,20 @@ TEST_F(AccountTest, OutlivesAFailedLogInDuringAPasswordChange)
     EXPECT_TRUE(login(email, "new"));
 }
 
+// Whatever an answer in between has said of the old sproxy.
+TEST_F(AccountTest, OpensForANewPasswordThatThisSessionAloneCanFinish)
+{
+    createAccount(email, "Owner", "old", "");
+    answer("user/1/", 500, "{}");
+    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    myUser->sproxy = "of another time";
+    forgetPrivateKey();
+    EXPECT_TRUE(login(email, "new"));
+    sync(false);
+    forgetSession();
+    EXPECT_TRUE(login(email, "new"));
+}
+
 // After a conflict the SID is the service's again. The new sproxy would lead to one that isn't there.
 TEST_F(AccountTest, KeepsItsPasswordWhenTheServiceKeepsTheSID)
 {

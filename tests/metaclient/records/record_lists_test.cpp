@@ -36,7 +36,7 @@ TEST_F(RecordLists, TakeOverWhatTheServiceHas)
     answer("assetkey", 200, R"([
         {"id": 1, "record": {"asset": "same"}}, {"id": 2, "record": {"asset": "edited", "keymaterial": "theirs"}},
         {"id": 5, "record": {"asset": "twin"}}, {"id": 6, "record": {"asset": "taken", "keymaterial": "theirs"}},
-        {"id": 8, "record": {"asset": "new"}}, {"id": 9, "record": {"asset": "foreign"}}, "no record"])");
+        {"id": 8, "record": {"asset": "new"}}, {"id": 9, "record": {"asset": "foreign"}}])");
 
     RecordList<Asset> assets;
     for (char const* const urn : {"same", "edited", "gone", "unsent", "twin", "taken", "new"}) {
@@ -61,6 +61,7 @@ TEST_F(RecordLists, KeepTheirRecordsWhenTheAnswerIsNoList)
              {"{}", "HTTP Response is malformed"},
              {R"({"Message":"Try later"})", "Try later"},
              {R"([{"id":2},{"Message":"Try later"}])", "Try later"},
+             {"[null]", "HTTP Response is malformed"},
          }) {
         answer("assetkey", 200, body);
         EXPECT_THAT([] { refreshList(myKeys); },

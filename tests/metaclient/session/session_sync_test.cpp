@@ -164,6 +164,48 @@ TEST_F(SessionSync, UploadsListsForConfirmedAddressesOnly)
     EXPECT_THAT(service_.requests(), testing::ElementsAre("POST asset/", "POST assetkey/", "GET etag/1/"));
 }
 
+// As one does that was set back to an old backup.
+TEST_F(SessionSync, BringsBackTheKeysThatTheServiceHasLost)
+{
+    findOrAddAsset("Docs", "dropbox", "c1");
+    sync(false);
+    std::string const material = myKeys->back()->keymaterial;
+    AssetKey(*myKeys->back()).del();
+    sync(true);
+    ASSERT_THAT(*myKeys, testing::SizeIs(2));
+    EXPECT_TRUE(myKeys->back()->allowed);
+    EXPECT_EQ(AssetKey::queryAll()->back()->keymaterial, material);
+}
+
+TEST_F(SessionSync, KeepsKeysThatTheServiceHasMixedUp)
+{
+    std::string const material = myKeys->back()->keymaterial;
+    Json::Value mixedUp;
+    mixedUp["word"] = "assetkey";
+    mixedUp["id"] = 1;
+    mixedUp["signed"]["keymaterial"] = "another";
+    service_.control("overwrite", mixedUp);
+    sync(true);
+    EXPECT_EQ(myKeys->back()->keymaterial, material);
+    sync(false);
+    EXPECT_EQ(AssetKey::queryAll()->back()->keymaterial, material);
+}
+
+TEST_F(SessionSync, UploadsWhatWasMadeAgainElsewhere)
+{
+    boost::shared_ptr<Asset> const asset = findOrAddAsset("Docs", "dropbox", "c1");
+    sync(false);
+    Asset elsewhere = *asset;
+    elsewhere.del();
+    elsewhere.id = 0;
+    elsewhere.post();
+    asset->name = "Papers";
+    asset->changed();
+    EXPECT_THROW(sync(true), DaxelException);
+    sync(false);
+    EXPECT_EQ(Asset::queryAll()->back()->name, "Papers");
+}
+
 TEST_F(SessionSync, KeepsAssetsOfItsKindsOnly)
 {
     findOrAddAsset("Docs", "dropbox", "c1");

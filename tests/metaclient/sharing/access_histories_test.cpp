@@ -1,11 +1,13 @@
 // Random days of an owner with two devices and of guests who are let in and shut out, over a connection that may break
-// at any request. However the day went, those who may open a folder hold its newest key in the end, and nobody else.
+// at any request, which may be the last one of the process. However the day went, those who may open a folder hold its
+// newest key in the end, and nobody else.
 //
 // ACCESS_SEED=7 plays one seed, ACCESS_SEED=new ever new ones until one fails.
 
 #include "account/account_changes.h"
 #include "account/login.h"
 #include "session/dataset.h"
+#include "session/session_persistence.h"
 #include "session/session_sync.h"
 #include "session_fixture.h"
 #include "sharing/access_requests.h"
@@ -66,6 +68,9 @@ protected:
             if (upTo(2) == 0) {
                 open(owners_[isDivided ? guest % 2 : device]);
                 decide(guest, upTo(2) == 0 ? "allow" : "deny");
+            } else if (upTo(4) == 0) {
+                open(owners_[device]);
+                syncInDyingProcess();
             } else {
                 open(upTo(4) == 0 ? guests_[guest] : owners_[device]);
                 syncOverBadConnection();
@@ -114,6 +119,18 @@ protected:
         } catch (DaxelException const&) {
         }
         service_.control("forget_prepared_answers");
+    }
+
+    // The next one knows what the host has stored before.
+    void syncInDyingProcess()
+    {
+        boost::shared_ptr<SerialList> const stored = serializeAll(false);
+        syncOverBadConnection();
+        mdClearAll();
+        mdClear(myUser);
+        mdClear(myFeatures);
+        restoreAll(*stored);
+        login("owner@example.org", "owner");
     }
 
     // Until nobody has anything new for the others.

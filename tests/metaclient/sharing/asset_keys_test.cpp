@@ -104,6 +104,24 @@ TEST_F(Sharing, NothingIsHalfDoneWhileLoggedOut)
     EXPECT_EQ(myKeys->back()->asset, added->urn);
 }
 
+TEST_F(Sharing, AGuestWithAnUnusableKeyHoldsBackNobodyElses)
+{
+    boost::shared_ptr<XPID> const participant = guest(), broken = listed(myXPIDs, 3);
+    broken->pubkey = "V2-AAAA";
+    broken->urn = urnOfKey(broken->pubkey);
+    boost::shared_ptr<Asset> const asset = sharedAsset();
+    for (boost::shared_ptr<XPID> const& allowed : {broken, participant}) {
+        boost::shared_ptr<AssetRight> const right = listed(myRights);
+        right->asset = asset->urn;
+        right->owner = "me";
+        right->participant = allowed->urn;
+        right->access = "allow";
+    }
+    EXPECT_THROW(StateProcessor().examineKeys(), DaxelException);
+    ASSERT_THAT(*myKeys, testing::SizeIs(2));
+    EXPECT_EQ(myKeys->back()->participant, participant->urn);
+}
+
 // What the service lists may be made up, all of it.
 TEST_F(Sharing, OnlyTheUsersOwnRightsGiveKeys)
 {
