@@ -3,17 +3,35 @@
 #include "container/crypto_helper.h"
 #include "container/handler_log.h"
 #include "container/one_file_encryption.h"
+#include "support/clock.h"
 #include "support/file_copies.h"
 #include "support/private_folder.h"
 
 namespace Daxel {
+
+namespace {
+
+// Other devices tell the versions of a container by whole seconds, and would keep the first of two that share one. So
+// what was just saved waits until its second is over. A file that never rests is copied all the same.
+ItemVersion lastVersionOfItsSecond(boost::filesystem::path const& file)
+{
+    ItemVersion version = ItemVersion::at(file.native());
+    for (int looks = 60; looks > 0 && version.time.tv_sec == Clock::now(); --looks) {
+        Clock::sleep(std::chrono::milliseconds(50));
+        version = ItemVersion::at(file.native());
+    }
+    return version;
+}
+
+} // namespace
 
 bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
                                         boost::filesystem::path const& destination)
 {
     boost::filesystem::path const target = handleExtension(destination.wstring());
     COPYHANDLER_DEBUG("copyEncrypt() destActual = %s", target.c_str());
-    ItemVersion const sourceBefore = ItemVersion::at(source.native()), targetBefore = ItemVersion::at(target.native());
+    ItemVersion const sourceBefore = lastVersionOfItsSecond(source);
+    ItemVersion const targetBefore = ItemVersion::at(target.native());
     if (sourceBefore.kind != ItemKind::file)
         return false;
     if (hasExtension(source.wstring())) {

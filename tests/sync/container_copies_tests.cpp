@@ -40,6 +40,22 @@ TEST_F(ContainerTest, AnotherDeviceGetsTheFileBack)
     EXPECT_TRUE(isTempFolderEmpty());
 }
 
+// Editors save twice when a file is formatted on the way. Two containers of one second look alike to other devices.
+TEST_F(ContainerTest, OnlyTheLastTextOfASecondIsCopied)
+{
+    std::time_t now = 1'600'000'000;
+    Clock::now = [&] { return now; };
+    Clock::sleep = [&](auto) {
+        save(inside / "a", "formatted", now);
+        ++now;
+    };
+    save(inside / "a", "saved", now);
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    ASSERT_TRUE(copy(outside / "a.daxel", inside / "b"));
+    EXPECT_EQ(readFile(inside / "b"), "formatted");
+    EXPECT_EQ(timeOf(inside / "b"), 1'600'000'000);
+}
+
 TEST_F(ContainerTest, WhatCanNotBeCopiedChangesNothing)
 {
     save(inside / "plain.txt", "plain");
