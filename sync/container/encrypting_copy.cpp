@@ -7,20 +7,35 @@
 #include "support/file_copies.h"
 #include "support/private_folder.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 namespace Daxel {
 
 namespace {
+
+// A program that writes to memory mapped from the file changes the file's time only once for all that it writes until
+// the system has saved it. From here on the next byte counts anew.
+void saveMappedMemory(boost::filesystem::path const& file)
+{
+    int const descriptor = open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (descriptor < 0)
+        return;
+    sync_file_range(descriptor, 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
+    close(descriptor);
+}
 
 // Other devices tell the versions of a container by whole seconds, and would keep the first of two that share one. So
 // what was just saved waits until its second is over. A file that never rests is copied all the same.
 ItemVersion lastVersionOfItsSecond(boost::filesystem::path const& file)
 {
-    ItemVersion version = ItemVersion::at(file.native());
-    for (int looks = 60; looks > 0 && version.time.tv_sec == Clock::now(); --looks) {
+    for (int looks = 60;; --looks) {
+        saveMappedMemory(file);
+        ItemVersion const version = ItemVersion::at(file.native());
+        if (looks == 0 || version.time.tv_sec != Clock::now())
+            return version;
         Clock::sleep(std::chrono::milliseconds(50));
-        version = ItemVersion::at(file.native());
     }
-    return version;
 }
 
 } // namespace

@@ -7,7 +7,10 @@
 #include <atomic>
 #include <cstring>
 #include <functional>
+#include <linux/magic.h>
 #include <set>
+#include <sys/mman.h>
+#include <sys/vfs.h>
 #include <thread>
 
 namespace Daxel {
@@ -254,6 +257,26 @@ TEST_F(KeyFromHost, ASaveDuringTheCopyWins)
     Host::meanwhile = [this] { save(outside / "new.txt.daxel", "from another device"); };
     EXPECT_FALSE(copy(inside / "a.txt", outside / "new.txt"));
     EXPECT_EQ(readFile(outside / "new.txt.daxel"), "from another device");
+}
+
+// Downloads and databases are often written like this. The engine looks at the file's time after the copy.
+TEST_F(KeyFromHost, AWriteToMappedMemoryDuringTheCopyShows)
+{
+    struct statfs disk;
+    if (::statfs(inside.c_str(), &disk) == 0 && disk.f_type == TMPFS_MAGIC)
+        GTEST_SKIP() << "Here the time changes only once";
+    fs::path const file = inside / "a.txt";
+    int const descriptor = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
+    void* const memory = ::mmap(nullptr, 4, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
+    ::close(descriptor);
+    ASSERT_NE(memory, MAP_FAILED);
+    std::memcpy(memory, "half", 4);
+    fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    fs::file_time_type const time = fs::last_write_time(file);
+    Host::meanwhile = [&] { std::memcpy(memory, "done", 4); };
+    EXPECT_TRUE(copy(file, outside / "b.txt"));
+    EXPECT_GT(fs::last_write_time(file), time);
+    ::munmap(memory, 4);
 }
 
 TEST_F(ContainerTest, AStrayPlainFileGoesWhereItBelongs)
