@@ -45,7 +45,7 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
 {
     boost::filesystem::path const target = handleExtension(destination.wstring());
     COPYHANDLER_DEBUG("copyEncrypt() destActual = %s", target.c_str());
-    ItemVersion const sourceBefore = lastVersionOfItsSecond(source);
+    ItemVersion sourceBefore = lastVersionOfItsSecond(source);
     ItemVersion const targetBefore = ItemVersion::at(target.native());
     if (sourceBefore.kind != ItemKind::file)
         return false;
@@ -74,13 +74,24 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
     std::string const wrapped = encryptArchivePassword(password, key);
     PrivateFolder const folder(genTempPathMetadata(destination.wstring()));
     boost::filesystem::path const entry = folder.path() / assetEntryName, container = folder.path() / "container";
-    // Made here, the container gets the mode of an ordinary new file.
-    if (wrapped.empty() || !writeAssetFile(entry, asset, wrapped) || !writeFile(container, {}))
+    if (wrapped.empty() || !writeAssetFile(entry, asset, wrapped))
         return false;
-    int const status = makeContainer(source.wstring(), container.wstring(), password, entry.wstring(), compressFlag);
-    if (status != 0) {
-        COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
-        return false;
+    for (bool isLastAttempt = false;; isLastAttempt = true) {
+        // Made here, the container gets the mode of an ordinary new file.
+        if (!writeFile(container, {}))
+            return false;
+        int const status =
+            makeContainer(source.wstring(), container.wstring(), password, entry.wstring(), compressFlag);
+        if (status != 0) {
+            COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
+            return false;
+        }
+        // Saved meanwhile, the container may hold half of one text and half of the other, and would take the place of a
+        // whole one. Only a file that never rests is better kept like that than not at all.
+        ItemVersion const sourceNow = ItemVersion::at(source.native());
+        if (isLastAttempt || sourceNow.kind != ItemKind::file || sourceNow == sourceBefore)
+            break;
+        sourceBefore = lastVersionOfItsSecond(source);
     }
     return deliverCopy(container, sourceBefore, target, targetBefore);
 }

@@ -259,6 +259,13 @@ TEST_F(KeyFromHost, ASaveDuringTheCopyWins)
     EXPECT_EQ(readFile(outside / "new.txt.daxel"), "from another device");
 }
 
+TEST_F(KeyFromHost, AFileThatIsSavedDuringItsCopyIsReadAgain)
+{
+    Host::meanwhile = [this] { save(inside / "a.txt", "saved", 1'600'000'005); };
+    EXPECT_TRUE(copy(inside / "a.txt", outside / "b.txt"));
+    EXPECT_EQ(timeOf(outside / "b.txt.daxel"), 1'600'000'005);
+}
+
 // Downloads and databases are often written like this. The engine looks at the file's time after the copy.
 TEST_F(KeyFromHost, AWriteToMappedMemoryDuringTheCopyShows)
 {
