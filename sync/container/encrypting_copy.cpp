@@ -86,10 +86,13 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
             COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
             return false;
         }
+        ItemVersion const sourceNow = ItemVersion::at(source.native());
+        // In its container, a file that was deleted or renamed meanwhile would come back.
+        if (sourceNow.kind != ItemKind::file)
+            return false;
         // Saved meanwhile, the container may hold half of one text and half of the other, and would take the place of a
         // whole one. Only a file that never rests is better kept like that than not at all.
-        ItemVersion const sourceNow = ItemVersion::at(source.native());
-        if (isLastAttempt || sourceNow.kind != ItemKind::file || sourceNow == sourceBefore)
+        if (isLastAttempt || sourceNow == sourceBefore)
             break;
         sourceBefore = lastVersionOfItsSecond(source);
     }

@@ -264,6 +264,10 @@ TEST_F(KeyFromHost, AFileThatIsSavedDuringItsCopyIsReadAgain)
     Host::meanwhile = [this] { save(inside / "a.txt", "saved", 1'600'000'005); };
     EXPECT_TRUE(copy(inside / "a.txt", outside / "b.txt"));
     EXPECT_EQ(timeOf(outside / "b.txt.daxel"), 1'600'000'005);
+
+    handler.clearAssets();
+    Host::meanwhile = [this] { fs::remove(inside / "a.txt"); };
+    EXPECT_FALSE(copy(inside / "a.txt", outside / "c.txt"));
 }
 
 // Downloads and databases are often written like this. The engine looks at the file's time after the copy.
