@@ -365,6 +365,36 @@ TEST_F(ContainerTest, NothingIsLostWhenContainersAreHandledLikeFiles)
     }
 }
 
+// The copy waits until the file is at rest, and the engine has looked at it before.
+TEST_F(ContainerTest, AFileCanBeDeletedAfterItWasSavedDuringItsCopy)
+{
+    fs::create_directory(folder / "state");
+    std::time_t now = 1'700'000'000;
+    Clock::now = [&] { return now; };
+    Clock::sleep = [&](std::chrono::milliseconds time) {
+        bool const isCopying = time == std::chrono::milliseconds(50);
+        if (isCopying)
+            save(inside / "a", "saved again", now + 1);
+        now += isCopying ? 2 : 0;
+    };
+    save(inside / "a", "saved", now);
+    SyncPair pair;
+    log4cplus::Logger::getRoot().removeAllAppenders();
+    pair.setSyncCopyHandler(new CryptoSyncCopyHandler(handler));
+    pair.setStatePath((folder / "state").wstring());
+    pair.setSourceFolder(inside.wstring());
+    pair.setDestFolder(outside.wstring());
+    pair.setTempFolder(temp.wstring());
+    pair.initState();
+    pair.syncCycle();
+    ASSERT_EQ(timeOf(outside / "a.daxel"), 1'700'000'001);
+    fs::remove(inside / "a");
+    now += 10;
+    pair.syncCycle();
+    EXPECT_FALSE(fs::exists(inside / "a"));
+    EXPECT_FALSE(fs::exists(outside / "a.daxel"));
+}
+
 // The new key isn't known here yet, and another device renames the container.
 TEST_F(ContainerTest, ARenamedContainerIsRecognisedAfterItsRekeying)
 {
