@@ -2,12 +2,15 @@
 #include "container/crypto_copy_handler.h"
 #include "container/crypto_helper.h"
 #include "container/handler_log.h"
+#include "container/one_file_decryption.h"
 #include "container/one_file_encryption.h"
 #include "support/clock.h"
 #include "support/file_copies.h"
+#include "support/path_relations.h"
 #include "support/private_folder.h"
 
 #include <fcntl.h>
+#include <filesystem>
 #include <unistd.h>
 
 namespace Daxel {
@@ -38,7 +41,23 @@ ItemVersion lastVersionOfItsSecond(boost::filesystem::path const& file)
     }
 }
 
+// The copy is made first, and the container stays until it's replaced: missed for a moment, it would count as deleted.
+void keepBeside(boost::filesystem::path const& container, boost::filesystem::path const& copy)
+{
+    std::filesystem::copy_file(container.native(), copy.native());
+    std::filesystem::last_write_time(copy.native(), std::filesystem::last_write_time(container.native()));
+    std::wstring const name = container.wstring();
+    std::wstring const plainName = name.substr(0, name.size() - containerExtension.size());
+    moveWithoutReplacing(copy, plainName + conflictSuffix().append(containerExtension));
+}
+
 } // namespace
+
+bool CryptoSyncCopyHandler::isLocked(boost::filesystem::path const& container) const
+{
+    ArchiveAccess const access = getPasswordFromMeta(container);
+    return !access.assets.empty() && !isPasswordOf(container.wstring(), access.password);
+}
 
 bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
                                         boost::filesystem::path const& destination)
@@ -96,6 +115,8 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
             break;
         sourceBefore = lastVersionOfItsSecond(source);
     }
+    if (targetBefore.kind == ItemKind::file && isLocked(target))
+        keepBeside(target, folder.path() / "locked");
     return deliverCopy(container, sourceBefore, target, targetBefore);
 }
 

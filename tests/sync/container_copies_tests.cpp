@@ -270,6 +270,29 @@ TEST_F(KeyFromHost, AFileThatIsSavedDuringItsCopyIsReadAgain)
     EXPECT_FALSE(copy(inside / "a.txt", outside / "c.txt"));
 }
 
+// A colleague has saved under a new key, which takes a while to arrive.
+TEST_F(ContainerTest, AContainerThatCanNotBeOpenedIsKeptBesideANewerOne)
+{
+    for (char const* const theirs : {"other", "me"}) {
+        SCOPED_TRACE(theirs);
+        fs::remove_all(outside);
+        CryptoSyncCopyHandler colleague;
+        setFolders(colleague);
+        colleague.setAssetKey(theirs, 1, "their key", L"");
+        save(inside / "a", "theirs", 1'600'000'001);
+        ASSERT_TRUE(colleague.copyFile(boostPath(inside / "a"), boostPath(outside / "a")));
+        save(inside / "a", "mine", 1'600'000'002);
+        ASSERT_TRUE(copy(inside / "a", outside / "a"));
+        ASSERT_TRUE(copy(inside / "a", outside / "a")); // one's own is replaced
+        fs::path const kept = outside / "a.1700000000.daxel_conflict.daxel";
+        EXPECT_EQ(timeOf(kept), 1'600'000'001);
+        EXPECT_EQ(std::distance(fs::directory_iterator(outside), {}), 2);
+        fs::remove(inside / "b");
+        ASSERT_TRUE(colleague.copyFile(boostPath(kept), boostPath(inside / "b")));
+        EXPECT_EQ(readFile(inside / "b"), "theirs");
+    }
+}
+
 // Downloads and databases are often written like this. The engine looks at the file's time after the copy.
 TEST_F(KeyFromHost, AWriteToMappedMemoryDuringTheCopyShows)
 {
