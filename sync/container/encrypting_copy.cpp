@@ -2,18 +2,70 @@
 #include "container/crypto_copy_handler.h"
 #include "container/crypto_helper.h"
 #include "container/handler_log.h"
+#include "container/one_file_decryption.h"
 #include "container/one_file_encryption.h"
+#include "support/clock.h"
 #include "support/file_copies.h"
+#include "support/path_relations.h"
 #include "support/private_folder.h"
 
+#include <fcntl.h>
+#include <filesystem>
+#include <unistd.h>
+
 namespace Daxel {
+
+namespace {
+
+// A program that writes to memory mapped from the file changes the file's time only once for all that it writes until
+// the system has saved it. From here on the next byte counts anew.
+void saveMappedMemory(boost::filesystem::path const& file)
+{
+    int const descriptor = open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (descriptor < 0)
+        return;
+    sync_file_range(descriptor, 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
+    close(descriptor);
+}
+
+// Other devices tell the versions of a container by whole seconds, and would keep the first of two that share one. So
+// what was just saved waits until its second is over. A file that never rests is copied all the same.
+ItemVersion lastVersionOfItsSecond(boost::filesystem::path const& file)
+{
+    for (int looks = 60;; --looks) {
+        saveMappedMemory(file);
+        ItemVersion const version = ItemVersion::at(file.native());
+        if (looks == 0 || version.time.tv_sec != Clock::now())
+            return version;
+        Clock::sleep(std::chrono::milliseconds(50));
+    }
+}
+
+// The copy is made first, and the container stays until it's replaced: missed for a moment, it would count as deleted.
+void keepBeside(boost::filesystem::path const& container, boost::filesystem::path const& copy)
+{
+    std::filesystem::copy_file(container.native(), copy.native());
+    std::filesystem::last_write_time(copy.native(), std::filesystem::last_write_time(container.native()));
+    std::wstring const name = container.wstring();
+    std::wstring const plainName = name.substr(0, name.size() - containerExtension.size());
+    moveWithoutReplacing(copy, plainName + conflictSuffix().append(containerExtension));
+}
+
+} // namespace
+
+bool CryptoSyncCopyHandler::isLocked(boost::filesystem::path const& container) const
+{
+    ArchiveAccess const access = getPasswordFromMeta(container);
+    return !access.assets.empty() && !isPasswordOf(container.wstring(), access.password);
+}
 
 bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
                                         boost::filesystem::path const& destination)
 {
     boost::filesystem::path const target = handleExtension(destination.wstring());
     COPYHANDLER_DEBUG("copyEncrypt() destActual = %s", target.c_str());
-    ItemVersion const sourceBefore = ItemVersion::at(source.native()), targetBefore = ItemVersion::at(target.native());
+    ItemVersion sourceBefore = lastVersionOfItsSecond(source);
+    ItemVersion const targetBefore = ItemVersion::at(target.native());
     if (sourceBefore.kind != ItemKind::file)
         return false;
     if (hasExtension(source.wstring())) {
@@ -41,14 +93,30 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
     std::string const wrapped = encryptArchivePassword(password, key);
     PrivateFolder const folder(genTempPathMetadata(destination.wstring()));
     boost::filesystem::path const entry = folder.path() / assetEntryName, container = folder.path() / "container";
-    // Made here, the container gets the mode of an ordinary new file.
-    if (wrapped.empty() || !writeAssetFile(entry, asset, wrapped) || !writeFile(container, {}))
+    if (wrapped.empty() || !writeAssetFile(entry, asset, wrapped))
         return false;
-    int const status = makeContainer(source.wstring(), container.wstring(), password, entry.wstring(), compressFlag);
-    if (status != 0) {
-        COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
-        return false;
+    for (bool isLastAttempt = false;; isLastAttempt = true) {
+        // Made here, the container gets the mode of an ordinary new file.
+        if (!writeFile(container, {}))
+            return false;
+        int const status =
+            makeContainer(source.wstring(), container.wstring(), password, entry.wstring(), compressFlag);
+        if (status != 0) {
+            COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
+            return false;
+        }
+        ItemVersion const sourceNow = ItemVersion::at(source.native());
+        // In its container, a file that was deleted or renamed meanwhile would come back.
+        if (sourceNow.kind != ItemKind::file)
+            return false;
+        // Saved meanwhile, the container may hold half of one text and half of the other, and would take the place of a
+        // whole one. Only a file that never rests is better kept like that than not at all.
+        if (isLastAttempt || sourceNow == sourceBefore)
+            break;
+        sourceBefore = lastVersionOfItsSecond(source);
     }
+    if (targetBefore.kind == ItemKind::file && isLocked(target))
+        keepBeside(target, folder.path() / "locked");
     return deliverCopy(container, sourceBefore, target, targetBefore);
 }
 

@@ -198,6 +198,19 @@ int extractEncryptedFile(std::wstring const& container, std::wstring const& file
     });
 }
 
+bool isPasswordOf(std::wstring const& container, std::string const& password)
+{
+    unsigned char firstByte;
+    ZuPtr<ZuStream> const beginning = zuCreateMemoryStream(&firstByte, 1);
+    int const status = resultOf([&] {
+        OpenArchive source(container.c_str(), ZU_ARCHIVE_ZIP);
+        source.setPasswordListener(makeObject<OnlyThisPassword>(password));
+        source.extract(source.encryptedFile(), beginning);
+    });
+    // A longer file finds no room for the rest.
+    return status == 0 || beginning->tell() != 0;
+}
+
 } // namespace Daxel
 
 using namespace Daxel;

@@ -12,4 +12,7 @@ int readAssetEntry(std::wstring const& container, std::string& text);
 // Unpacks the one encrypted file of the container. Its name, dates and special rights stay behind.
 int extractEncryptedFile(std::wstring const& container, std::wstring const& file, std::string const& password);
 
+// Whether the container's file can be decrypted with the password. Reads only its beginning.
+bool isPasswordOf(std::wstring const& container, std::string const& password);
+
 } // namespace Daxel

@@ -1,6 +1,7 @@
 #include "container/asset_entry.h"
 #include "container/crypto_copy_handler.h"
 #include "container/handler_log.h"
+#include "container/one_file_decryption.h"
 #include "container/one_file_zip.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
@@ -73,7 +74,8 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
     boost::property_tree::ptree entry;
     getZipMetaJSON(container, entry);
     SecretString password(getPasswordFromMeta(entry).password);
-    if (password.empty()) {
+    // A wrong key gives a password too. Wrapped anew, that would take the place of the only right one.
+    if (password.empty() || !isPasswordOf(container.wstring(), password)) {
         COPYHANDLER_DEBUG("insertAssetsIntoDaxel() no key for %s", container.c_str());
         return false;
     }

@@ -2,6 +2,7 @@
 #include "engine/engine_log.h"
 #include "engine/folder_deletion.h"
 #include "engine/ignored_files.h"
+#include "engine/recorded_files.h"
 #include "engine/sync_pair.h"
 #include "support/path_relations.h"
 
@@ -88,7 +89,11 @@ std::optional<CopyOrigin> SyncPair::doCopy(std::wstring const& source, std::wstr
             putNotification(L"SYNC", std::wstring(isEncrypted ? L"Copied (encrypted) " : L"Copied (decrypted) ")
                                          .append(lastComponent(source))
                                          .append(L" successfully."));
-            return origin;
+            // The handler may have waited for the file to rest, and copied what was saved meanwhile.
+            timespec const copied = ItemVersion::at(destination).time;
+            ItemVersion const now = ItemVersion::at(source);
+            bool const isLater = now && !isSameTime(copied, origin.version().time) && isSameTime(copied, now.time);
+            return isLater ? CopyOrigin(*this, source) : origin;
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());

@@ -151,7 +151,7 @@ private:
             return true;
         }
         if (!origin)
-            return !pair_.mayReplace(target); // saved by somebody during the copy
+            return !pair_.mayReplace(target) || !ItemVersion::at(change.fullPath); // saved or deleted during the copy
         pair_.recordCopy(from, change.fullPath, to, target, *origin);
         return true;
     }

@@ -98,6 +98,21 @@ TEST_F(ContainerTest, AfterReKeyingOnlyTheNewKeyOpens)
     EXPECT_EQ(handler.changeAssetKey((outside / "missing").wstring(), "x", 1, "x"), -1);
 }
 
+// Two accounts may name their assets alike. The password that comes out is rubbish, but the right one lies in the
+// container and nowhere else.
+TEST_F(ContainerTest, ReKeyingWithAWrongKeyLeavesTheContainer)
+{
+    save(inside / "a", std::string(100'000, 'a'));
+    save(inside / "empty", "");
+    ASSERT_TRUE(copy(inside / "a", outside / "a") && copy(inside / "empty", outside / "empty"));
+    handler.setAssetKey("me", 1, "somebody else's key", L"");
+    std::string const container = readFile(outside / "a.daxel");
+    EXPECT_EQ(handler.changeAssetKey(outside.wstring(), "new", 1, "new key"), 1);
+    EXPECT_TRUE(readFile(outside / "a.daxel") == container);
+    handler.setAssetKey("me", 1, key, L"");
+    EXPECT_TRUE(copy(outside / "a.daxel", inside / "copy"));
+}
+
 TEST_F(ContainerTest, AnAssetCanBeAdded)
 {
     save(inside / "a", "text");

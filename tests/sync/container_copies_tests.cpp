@@ -7,7 +7,10 @@
 #include <atomic>
 #include <cstring>
 #include <functional>
+#include <linux/magic.h>
 #include <set>
+#include <sys/mman.h>
+#include <sys/vfs.h>
 #include <thread>
 
 namespace Daxel {
@@ -38,6 +41,22 @@ TEST_F(ContainerTest, AnotherDeviceGetsTheFileBack)
     EXPECT_EQ(fs::status(inside / "b/report.txt").permissions(), fs::perms(0604));
     EXPECT_EQ(fs::status(inside / "new.txt").permissions(), fs::perms(0750));
     EXPECT_TRUE(isTempFolderEmpty());
+}
+
+// Editors save twice when a file is formatted on the way. Two containers of one second look alike to other devices.
+TEST_F(ContainerTest, OnlyTheLastTextOfASecondIsCopied)
+{
+    std::time_t now = 1'600'000'000;
+    Clock::now = [&] { return now; };
+    Clock::sleep = [&](auto) {
+        save(inside / "a", "formatted", now);
+        ++now;
+    };
+    save(inside / "a", "saved", now);
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    ASSERT_TRUE(copy(outside / "a.daxel", inside / "b"));
+    EXPECT_EQ(readFile(inside / "b"), "formatted");
+    EXPECT_EQ(timeOf(inside / "b"), 1'600'000'000);
 }
 
 TEST_F(ContainerTest, WhatCanNotBeCopiedChangesNothing)
@@ -240,6 +259,60 @@ TEST_F(KeyFromHost, ASaveDuringTheCopyWins)
     EXPECT_EQ(readFile(outside / "new.txt.daxel"), "from another device");
 }
 
+TEST_F(KeyFromHost, AFileThatIsSavedDuringItsCopyIsReadAgain)
+{
+    Host::meanwhile = [this] { save(inside / "a.txt", "saved", 1'600'000'005); };
+    EXPECT_TRUE(copy(inside / "a.txt", outside / "b.txt"));
+    EXPECT_EQ(timeOf(outside / "b.txt.daxel"), 1'600'000'005);
+
+    handler.clearAssets();
+    Host::meanwhile = [this] { fs::remove(inside / "a.txt"); };
+    EXPECT_FALSE(copy(inside / "a.txt", outside / "c.txt"));
+}
+
+// A colleague has saved under a new key, which takes a while to arrive.
+TEST_F(ContainerTest, AContainerThatCanNotBeOpenedIsKeptBesideANewerOne)
+{
+    for (char const* const theirs : {"other", "me"}) {
+        SCOPED_TRACE(theirs);
+        fs::remove_all(outside);
+        CryptoSyncCopyHandler colleague;
+        setFolders(colleague);
+        colleague.setAssetKey(theirs, 1, "their key", L"");
+        save(inside / "a", "theirs", 1'600'000'001);
+        ASSERT_TRUE(colleague.copyFile(boostPath(inside / "a"), boostPath(outside / "a")));
+        save(inside / "a", "mine", 1'600'000'002);
+        ASSERT_TRUE(copy(inside / "a", outside / "a"));
+        ASSERT_TRUE(copy(inside / "a", outside / "a")); // one's own is replaced
+        fs::path const kept = outside / "a.1700000000.daxel_conflict.daxel";
+        EXPECT_EQ(timeOf(kept), 1'600'000'001);
+        EXPECT_EQ(std::distance(fs::directory_iterator(outside), {}), 2);
+        fs::remove(inside / "b");
+        ASSERT_TRUE(colleague.copyFile(boostPath(kept), boostPath(inside / "b")));
+        EXPECT_EQ(readFile(inside / "b"), "theirs");
+    }
+}
+
+// Downloads and databases are often written like this. The engine looks at the file's time after the copy.
+TEST_F(KeyFromHost, AWriteToMappedMemoryDuringTheCopyShows)
+{
+    struct statfs disk;
+    if (::statfs(inside.c_str(), &disk) == 0 && disk.f_type == TMPFS_MAGIC)
+        GTEST_SKIP() << "Here the time changes only once";
+    fs::path const file = inside / "a.txt";
+    int const descriptor = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
+    void* const memory = ::mmap(nullptr, 4, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
+    ::close(descriptor);
+    ASSERT_NE(memory, MAP_FAILED);
+    std::memcpy(memory, "half", 4);
+    fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    fs::file_time_type const time = fs::last_write_time(file);
+    Host::meanwhile = [&] { std::memcpy(memory, "done", 4); };
+    EXPECT_TRUE(copy(file, outside / "b.txt"));
+    EXPECT_GT(fs::last_write_time(file), time);
+    ::munmap(memory, 4);
+}
+
 TEST_F(ContainerTest, AStrayPlainFileGoesWhereItBelongs)
 {
     save(outside / "sub/new.txt", "new");
@@ -313,6 +386,36 @@ TEST_F(ContainerTest, NothingIsLostWhenContainersAreHandledLikeFiles)
         }
         EXPECT_EQ(plainFiles, row.plainFiles);
     }
+}
+
+// The copy waits until the file is at rest, and the engine has looked at it before.
+TEST_F(ContainerTest, AFileCanBeDeletedAfterItWasSavedDuringItsCopy)
+{
+    fs::create_directory(folder / "state");
+    std::time_t now = 1'700'000'000;
+    Clock::now = [&] { return now; };
+    Clock::sleep = [&](std::chrono::milliseconds time) {
+        bool const isCopying = time == std::chrono::milliseconds(50);
+        if (isCopying)
+            save(inside / "a", "saved again", now + 1);
+        now += isCopying ? 2 : 0;
+    };
+    save(inside / "a", "saved", now);
+    SyncPair pair;
+    log4cplus::Logger::getRoot().removeAllAppenders();
+    pair.setSyncCopyHandler(new CryptoSyncCopyHandler(handler));
+    pair.setStatePath((folder / "state").wstring());
+    pair.setSourceFolder(inside.wstring());
+    pair.setDestFolder(outside.wstring());
+    pair.setTempFolder(temp.wstring());
+    pair.initState();
+    pair.syncCycle();
+    ASSERT_EQ(timeOf(outside / "a.daxel"), 1'700'000'001);
+    fs::remove(inside / "a");
+    now += 10;
+    pair.syncCycle();
+    EXPECT_FALSE(fs::exists(inside / "a"));
+    EXPECT_FALSE(fs::exists(outside / "a.daxel"));
 }
 
 // The new key isn't known here yet, and another device renames the container.
