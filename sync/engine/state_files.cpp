@@ -183,7 +183,9 @@ void SyncPair::replaySteps()
             continue;
         if (!step.isCertain && !wasTaken(step, isFolder, tree.states))
             continue;
-        if (liesIn(tree.folder, to)) {
+        // Recorded under a new name that isn't there, an item would count as deleted, and its text would go from the
+        // other tree, too.
+        if (liesIn(tree.folder, to) && (step.isCertain || ItemVersion::at(to))) {
             updateStateListByParent(from, to, isFolder, tree.states);
             updateStateListByParent(counterpart(from, isFolder), counterpart(to, isFolder), isFolder, other.states);
         } else { // deleted, or a full disk has cut the new name

@@ -259,6 +259,21 @@ TEST_F(Deletions, AreTakenForDoneWhenSomethingElseLiesThere)
     EXPECT_EQ(encryptedTree(), plainTree());
 }
 
+// The disk had failed, and could take neither the new name nor the note of that.
+TEST_F(Deletions, DontFollowARenamingThatFailed)
+{
+    saveContainer("a", "text");
+    cycle();
+    fs::rename(outside / "a.daxel", outside / "b.daxel");
+    writeFile(pair->stepJournalFile().native(), (inside / "a").native() + '\t' + (inside / "b").native() + '\n');
+    fs::rename(inside / "a", inside / "c");
+    writeFile(inside / "c", "another");
+    start();
+    cycle();
+    EXPECT_EQ(plain("b"), "text");
+    EXPECT_EQ(container("b"), "text");
+}
+
 // A full disk has cut the last note, and the others are about folders that the pair had before.
 TEST_F(Deletions, AreReadFromADamagedJournal)
 {
