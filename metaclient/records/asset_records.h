@@ -48,9 +48,13 @@ public:
     std::string geturn() const override { return asset + "-" + participant; }
 
     // What the user has decided lately isn't undone by an earlier answer of the service.
-    bool outlives(AssetRight const& listed) const
+    bool outlives(AssetRight const& listed) const { return id == listed.id && isNewerThan(listed) && !isForeign(); }
+    bool mayReplace(AssetRight const& theirs) const { return isNewerThan(theirs) || theirs.isForeign(); }
+
+    // A process that is killed forgets which revisions it has given. Of two alike the one counts that can be undone.
+    bool isNewerThan(AssetRight const& other) const
     {
-        return id == listed.id && revision > listed.revision && !isForeign();
+        return revision > other.revision || (revision == other.revision && access == "deny" && other.access != "deny");
     }
 
     std::string asset, owner, participant;

@@ -60,6 +60,7 @@ protected:
         SCOPED_TRACE("ACCESS_SEED=" + std::to_string(seed));
         random_.seed(seed);
         intended_.clear();
+        hasDied_ = false;
         shareFolder("folder " + std::to_string(seed));
         // Where each guest is one device's business, the user's last word counts. Else that of the service does.
         bool const isDivided = upTo(2) == 0;
@@ -124,6 +125,7 @@ protected:
     // The next one knows what the host has stored before.
     void syncInDyingProcess()
     {
+        hasDied_ = true;
         boost::shared_ptr<SerialList> const stored = serializeAll(false);
         syncOverBadConnection();
         mdClearAll();
@@ -158,7 +160,9 @@ protected:
         for (auto const& right : recordsOf(AssetRight::query("asset", folder_))) {
             if (right->access == "allow")
                 allowed.insert(right->participant);
-            if (isDivided) {
+            // A process that has died may have made two decisions look equally new.
+            bool const isDoubtful = hasDied_ && right->access == "deny";
+            if (isDivided && !isDoubtful) {
                 EXPECT_EQ(right->access, intended_[right->participant]);
             }
         }
@@ -195,6 +199,7 @@ protected:
     std::string ownerUrn_, folder_;
     std::vector<std::string> guestUrns_;
     std::map<std::string, std::string> intended_; // by the guest's urn
+    bool hasDied_ = false;
     std::mt19937 random_;
 };
 
