@@ -215,6 +215,7 @@ void RandomUsers::move(View& view)
         for (auto& [oldName, renaming] : renamings_[view.side])
             if (renaming.newName == item.first)
                 renaming.newName = newName;
+        renamings_[view.side].erase(item.first); // it had come back since
         if (isKnownText(view.side, item.first))
             renamings_[view.side][item.first] = {newName, {}};
     });
