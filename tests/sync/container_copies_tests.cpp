@@ -388,10 +388,27 @@ TEST_F(ContainerTest, NothingIsLostWhenContainersAreHandledLikeFiles)
     }
 }
 
+class PairOfContainers : public ContainerTest {
+protected:
+    void start()
+    {
+        fs::create_directory(folder / "state");
+        log4cplus::Logger::getRoot().removeAllAppenders();
+        pair.setSyncCopyHandler(copies);
+        pair.setStatePath((folder / "state").wstring());
+        pair.setSourceFolder(inside.wstring());
+        pair.setDestFolder(outside.wstring());
+        pair.setTempFolder(temp.wstring());
+        pair.initState();
+    }
+
+    SyncPair pair;
+    CryptoSyncCopyHandler* const copies = new CryptoSyncCopyHandler(handler); // the pair's
+};
+
 // The copy waits until the file is at rest, and the engine has looked at it before.
-TEST_F(ContainerTest, AFileCanBeDeletedAfterItWasSavedDuringItsCopy)
+TEST_F(PairOfContainers, AFileCanBeDeletedAfterItWasSavedDuringItsCopy)
 {
-    fs::create_directory(folder / "state");
     std::time_t now = 1'700'000'000;
     Clock::now = [&] { return now; };
     Clock::sleep = [&](std::chrono::milliseconds time) {
@@ -401,14 +418,7 @@ TEST_F(ContainerTest, AFileCanBeDeletedAfterItWasSavedDuringItsCopy)
         now += isCopying ? 2 : 0;
     };
     save(inside / "a", "saved", now);
-    SyncPair pair;
-    log4cplus::Logger::getRoot().removeAllAppenders();
-    pair.setSyncCopyHandler(new CryptoSyncCopyHandler(handler));
-    pair.setStatePath((folder / "state").wstring());
-    pair.setSourceFolder(inside.wstring());
-    pair.setDestFolder(outside.wstring());
-    pair.setTempFolder(temp.wstring());
-    pair.initState();
+    start();
     pair.syncCycle();
     ASSERT_EQ(timeOf(outside / "a.daxel"), 1'700'000'001);
     fs::remove(inside / "a");
@@ -419,20 +429,11 @@ TEST_F(ContainerTest, AFileCanBeDeletedAfterItWasSavedDuringItsCopy)
 }
 
 // The new key isn't known here yet, and another device renames the container.
-TEST_F(ContainerTest, ARenamedContainerIsRecognisedAfterItsRekeying)
+TEST_F(PairOfContainers, ARenamedContainerIsRecognisedAfterItsRekeying)
 {
-    fs::create_directory(folder / "state");
     Clock::sleep = [](auto) {};
     save(inside / "a", "text");
-    SyncPair pair;
-    log4cplus::Logger::getRoot().removeAllAppenders();
-    auto* const copies = new CryptoSyncCopyHandler(handler);
-    pair.setSyncCopyHandler(copies);
-    pair.setStatePath((folder / "state").wstring());
-    pair.setSourceFolder(inside.wstring());
-    pair.setDestFolder(outside.wstring());
-    pair.setTempFolder(temp.wstring());
-    pair.initState();
+    start();
     pair.syncCycle();
     pair.renewContainers(outside.wstring(),
                          [&] { EXPECT_EQ(copies->changeAssetKey(outside.wstring(), "new", 1, "new key"), 1); });
