@@ -6,6 +6,8 @@
 
 #include <boost/filesystem/operations.hpp>
 
+#include <utility>
+
 namespace Daxel {
 
 log4cplus::Logger const& copyHandlerLogger()
@@ -16,7 +18,10 @@ log4cplus::Logger const& copyHandlerLogger()
 
 void CryptoSyncCopyHandler::setInsideFolder(std::wstring const& folder)
 {
-    insideFolder = absoluteFolder(folder);
+    std::wstring const former = std::exchange(insideFolder, absoluteFolder(folder));
+    // The folders that have keys of their own have moved along. Set before any folder, they wait without a root.
+    for (auto const& [path, references] : std::exchange(assetPathToId, {}))
+        assetPathToId[former.empty() ? folderKey(path) : insideFolder + path.substr(former.size())] = references;
 }
 
 void CryptoSyncCopyHandler::setOutsideFolder(std::wstring const& folder)

@@ -24,6 +24,19 @@ TEST_F(ContainerTest, TheDeepestFolderWithAnAssetDecides)
     EXPECT_EQ(handler.getAssetForPath(boostPath(inside / "A/f")), "me:1");
 }
 
+// Under the default key nobody else could open what is saved there from now on.
+TEST_F(ContainerTest, AFolderKeepsItsAssetWhenAllFilesHaveMoved)
+{
+    std::filesystem::path const moved = folder / "moved";
+    save(moved / "Team/f", "");
+    CryptoSyncCopyHandler early;
+    for (CryptoSyncCopyHandler* const keys : {&handler, &early}) {
+        keys->setAssetKey("team", 1, "k", L"Team");
+        keys->setInsideFolder(moved.wstring());
+        EXPECT_EQ(keys->getAssetForPath(boostPath(moved / "Team/f")), "team:1");
+    }
+}
+
 TEST(AssetKeys, ComeBackAsTheyWereGiven)
 {
     CryptoSyncCopyHandler handler;
