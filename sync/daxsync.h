@@ -32,7 +32,8 @@ BRIMCORE_API void daxsync_set_state_path(daxsync_pair* pair, char const* folder)
 BRIMCORE_API void daxsync_set_source_folder(daxsync_pair* pair, char const* folder);
 /* Their containers. Neither of the two folders may lie in the other. */
 BRIMCORE_API void daxsync_set_dest_folder(daxsync_pair* pair, char const* folder);
-/* Plain copies lie here for a moment. */
+/* Plain copies lie here for a moment, so it must be outside of both, too. What a killed process has left of them goes
+ * in daxsync_init_state. */
 BRIMCORE_API void daxsync_set_temp_folder(daxsync_pair* pair, char const* folder);
 /* The log goes to "syncpair.log" in this folder if it is there, else to the console. It's one log for all pairs. */
 BRIMCORE_API void daxsync_set_log_folder(daxsync_pair* pair, char const* folder);

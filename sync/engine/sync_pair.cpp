@@ -4,6 +4,7 @@
 #include "engine/root_folders.h"
 #include "support/clock.h"
 #include "support/path_relations.h"
+#include "support/private_folder.h"
 
 #include <algorithm>
 
@@ -94,6 +95,7 @@ void SyncPair::setSyncCopyHandler(ISyncCopyHandler* handler)
 
 void SyncPair::initState()
 {
+    PrivateFolder::clearAbandoned(tempFolder);
     if (!areSeparateFolders(sourceFolder, destFolder)) {
         SYNCPAIR_ERROR("initState() the folders aren't set, or one holds the other: %s, %s",
                        nativeFromWide(sourceFolder).c_str(), nativeFromWide(destFolder).c_str());

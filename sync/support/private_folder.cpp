@@ -3,7 +3,9 @@
 #include <boost/filesystem/operations.hpp>
 
 #include <cerrno>
+#include <fcntl.h>
 #include <filesystem>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
@@ -18,26 +20,63 @@ namespace {
                                               {error, boost::system::system_category()});
 }
 
+// Locked as long as its process lives. Only a folder that holds it is one of these: the temporary folder may be
+// everybody's. The sync engine passes over the name, so no file that is copied here can bear it.
+constexpr char lockName[] = ".daxel.private.akf";
+
+bool isOwnFolder(boost::filesystem::path const& folder)
+{
+    struct stat status;
+    return lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+}
+
+bool isAbandoned(boost::filesystem::path const& folder)
+{
+    int const lock = open((folder / lockName).c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (lock < 0)
+        return false;
+    bool const isFree = flock(lock, LOCK_EX | LOCK_NB) == 0;
+    close(lock);
+    return isFree;
+}
+
 } // namespace
 
 PrivateFolder::PrivateFolder(boost::filesystem::path folder) : folder_(std::move(folder))
 {
     boost::filesystem::create_directories(folder_.parent_path());
-    struct stat status;
-    if (lstat(folder_.c_str(), &status) == 0) {
-        if (!S_ISDIR(status.st_mode) || status.st_uid != geteuid())
-            fail(folder_, EEXIST);
+    if (isOwnFolder(folder_)) {
         std::error_code error;
         std::filesystem::remove_all(folder_.native(), error);
     }
     if (mkdir(folder_.c_str(), S_IRWXU) != 0)
         fail(folder_, errno);
+    lock_ = open((folder_ / lockName).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    if (lock_ < 0) {
+        int const error = errno;
+        rmdir(folder_.c_str());
+        fail(folder_, error);
+    }
+    flock(lock_, LOCK_EX | LOCK_NB);
 }
 
 PrivateFolder::~PrivateFolder()
 {
+    // Network disks keep what is open.
+    close(lock_);
     std::error_code ignored; // the next use of the name meets what is left, and says so
     std::filesystem::remove_all(folder_.native(), ignored);
+}
+
+void PrivateFolder::clearAbandoned(boost::filesystem::path const& tempFolder)
+{
+    boost::system::error_code unreadable;
+    boost::filesystem::directory_iterator folder(tempFolder, unreadable);
+    for (; folder != boost::filesystem::directory_iterator(); folder.increment(unreadable)) {
+        std::error_code ignored;
+        if (isOwnFolder(*folder) && isAbandoned(*folder))
+            std::filesystem::remove_all(folder->path().native(), ignored);
+    }
 }
 
 } // namespace Daxel

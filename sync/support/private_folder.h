@@ -17,8 +17,12 @@ public:
 
     boost::filesystem::path const& path() const { return folder_; }
 
+    // Removes those that killed processes have left in the temporary folder. Others may still use it, too.
+    static void clearAbandoned(boost::filesystem::path const& tempFolder);
+
 private:
     boost::filesystem::path const folder_;
+    int lock_ = -1;
 };
 
 } // namespace Daxel

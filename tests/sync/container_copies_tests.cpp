@@ -1,6 +1,8 @@
 #include "container_fixture.h"
 #include "engine/sync_pair.h"
 #include "helpers/full_disk.h"
+#include "killed_process.h"
+#include "support/private_folder.h"
 
 #include <log4cplus/logger.h>
 
@@ -11,6 +13,7 @@
 #include <set>
 #include <sys/mman.h>
 #include <sys/vfs.h>
+#include <sys/wait.h>
 #include <thread>
 
 namespace Daxel {
@@ -405,6 +408,23 @@ protected:
     SyncPair pair;
     CryptoSyncCopyHandler* const copies = new CryptoSyncCopyHandler(handler); // the pair's
 };
+
+TEST_F(PairOfContainers, WhatAKilledProcessHasDecryptedGoesAtTheNextStart)
+{
+    save(temp / "somebody's/file", "no secret");
+    PrivateFolder const inUse(boostPath(temp / "in use"));
+    if (::fork() == 0) {
+        PrivateFolder const folder(boostPath(temp / "killed"));
+        save(temp / "killed/file", "secret");
+        ::_exit(0);
+    }
+    ::wait(nullptr);
+    ASSERT_TRUE(fs::exists(temp / "killed/file"));
+    start();
+    EXPECT_FALSE(fs::exists(temp / "killed"));
+    EXPECT_TRUE(fs::exists(temp / "in use"));
+    EXPECT_TRUE(fs::exists(temp / "somebody's/file"));
+}
 
 // The copy waits until the file is at rest, and the engine has looked at it before.
 TEST_F(PairOfContainers, AFileCanBeDeletedAfterItWasSavedDuringItsCopy)
