@@ -42,9 +42,9 @@ BRIMCORE_API void daxsync_set_compression_flag(daxsync_pair* pair, int flag);
 
 /* A key protects the files below insidePath, or all others when that is null. Of several keys for one folder new files
  * get the one that was set last, whatever its sequence: set the newest last, or a withdrawn key stays in use. Without a
- * folder it's the one with the highest sequence. Set the older ones too: a container that opens with none of them is
- * kept as a conflict copy when its file is saved. Key texts are 64 hexadecimal digits, 43 or 44 characters of Base64,
- * or a passphrase. */
+ * folder it's the one with the highest sequence. Set the older ones too, or give them when asked: a container that
+ * opens with none of them is kept as a conflict copy when its file is saved. Key texts are 64 hexadecimal digits, 43 or
+ * 44 characters of Base64, or a passphrase. */
 BRIMCORE_API void daxsync_set_assetkey(daxsync_pair* pair, char const* assetId, int sequence, char const* key,
                                        char const* insidePath);
 BRIMCORE_API void daxsync_remove_assetkey(daxsync_pair* pair, char const* assetId, int sequence,

@@ -110,8 +110,8 @@ public:
 private:
     std::wstring folderKey(std::wstring const& folder) const;
     bool askForKey(std::string const& reference, SecretString& key);
-    // Another participant has saved it under a key that isn't known here, so nobody here can have read it.
-    bool isLocked(boost::filesystem::path const& container) const;
+    // Another participant has saved it under a key that the host doesn't know either, so nobody here can have read it.
+    bool isLocked(boost::filesystem::path const& container);
 };
 
 } // namespace Daxel

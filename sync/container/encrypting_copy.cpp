@@ -9,8 +9,9 @@
 #include "support/path_relations.h"
 #include "support/private_folder.h"
 
+#include <boost/filesystem/operations.hpp>
+
 #include <fcntl.h>
-#include <filesystem>
 #include <unistd.h>
 
 namespace Daxel {
@@ -41,22 +42,46 @@ ItemVersion lastVersionOfItsSecond(boost::filesystem::path const& file)
     }
 }
 
-// The copy is made first, and the container stays until it's replaced: missed for a moment, it would count as deleted.
-void keepBeside(boost::filesystem::path const& container, boost::filesystem::path const& copy)
+// Puts a container in the place of one that nobody here can have read. What that one holds stays beside it. The copy is
+// made first: missed for a moment, the old one would count as deleted.
+bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& sourceBefore,
+                   boost::filesystem::path const& target, ItemVersion const& targetBefore,
+                   boost::filesystem::path const& copy)
 {
-    std::filesystem::copy_file(container.native(), copy.native());
-    std::filesystem::last_write_time(copy.native(), std::filesystem::last_write_time(container.native()));
-    std::wstring const name = container.wstring();
-    std::wstring const plainName = name.substr(0, name.size() - containerExtension.size());
-    moveWithoutReplacing(copy, plainName + conflictSuffix().append(containerExtension));
+    boost::filesystem::copy_file(target, copy);
+    auto const isStillThere = [&] { return ItemVersion::at(target.native()) == targetBefore; };
+    std::wstring const name = target.wstring();
+    boost::filesystem::path const kept =
+        name.substr(0, name.size() - containerExtension.size()) + conflictSuffix().append(containerExtension);
+    if (!isStillThere() || !deliverCopy(copy, targetBefore, kept, {}))
+        return false;
+    // Each further attempt would add one.
+    auto const takeBack = [&] {
+        if (isStillThere())
+            remove(kept);
+    };
+    try {
+        if (deliverCopy(container, sourceBefore, target, targetBefore))
+            return true;
+    } catch (boost::system::system_error const&) {
+        takeBack();
+        throw;
+    }
+    takeBack();
+    return false;
 }
 
 } // namespace
 
-bool CryptoSyncCopyHandler::isLocked(boost::filesystem::path const& container) const
+bool CryptoSyncCopyHandler::isLocked(boost::filesystem::path const& container)
 {
-    ArchiveAccess const access = getPasswordFromMeta(container);
-    return !access.assets.empty() && !isPasswordOf(container.wstring(), access.password);
+    ArchiveAccess access = getPasswordFromMeta(container);
+    if (access.assets.empty())
+        return false;
+    SecretString key;
+    if (access.password.empty() && cbRegistered && askForKey(access.assets.front(), key))
+        access = getPasswordFromMeta(container);
+    return !isPasswordOf(container.wstring(), access.password);
 }
 
 bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
@@ -116,7 +141,7 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
         sourceBefore = lastVersionOfItsSecond(source);
     }
     if (targetBefore.kind == ItemKind::file && isLocked(target))
-        keepBeside(target, folder.path() / "locked");
+        return replaceLocked(container, sourceBefore, target, targetBefore, folder.path() / "locked");
     return deliverCopy(container, sourceBefore, target, targetBefore);
 }
 

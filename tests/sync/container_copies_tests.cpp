@@ -296,6 +296,45 @@ TEST_F(ContainerTest, AContainerThatCanNotBeOpenedIsKeptBesideANewerOne)
     }
 }
 
+TEST_F(ContainerTest, AContainerThatCanNotBeOpenedIsKeptOnceHoweverOftenTheDiskFails)
+{
+    CryptoSyncCopyHandler colleague;
+    setFolders(colleague);
+    colleague.setAssetKey("other", 1, "their key", L"");
+    save(inside / "a", "theirs");
+    ASSERT_TRUE(colleague.copyFile(boostPath(inside / "a"), boostPath(outside / "a")));
+    std::string const theirs = readFile(outside / "a.daxel");
+    save(inside / "a", "mine", 1'600'000'002);
+    std::set<std::size_t> outcomes;
+    for (int call = 1; call < 60; ++call) {
+        bool isCopied = false;
+        KilledProcess::failAt(call);
+        try {
+            isCopied = copy(inside / "a", outside / "a");
+        } catch (boost::system::system_error const&) {
+        }
+        KilledProcess::failAt(0);
+        std::size_t const kept = std::distance(fs::directory_iterator(outside), {}) - 1;
+        EXPECT_EQ(kept, isCopied) << call;
+        EXPECT_EQ(readFile(kept ? outside / "a.1700000000.daxel_conflict.daxel" : outside / "a.daxel"), theirs) << call;
+        outcomes.insert(kept);
+        fs::remove_all(outside);
+        save(outside / "a.daxel", theirs);
+    }
+    EXPECT_EQ(outcomes.size(), 2u);
+}
+
+// The host may keep its old keys until it's asked for them.
+TEST_F(KeyFromHost, OpensAContainerBeforeItIsTakenForSomebodyElses)
+{
+    handler.setAssetKey("me", 2, "new key", L"");
+    save(inside / "a.txt", "edited", 1'600'000'002);
+    EXPECT_TRUE(copy(inside / "a.txt", outside / "a.txt"));
+    EXPECT_EQ(Host::asked, std::vector<std::string>{"me:1"});
+    EXPECT_EQ(handler.assetDefault, "me:2");
+    EXPECT_EQ(std::distance(fs::directory_iterator(outside), {}), 1);
+}
+
 // Downloads and databases are often written like this. The engine looks at the file's time after the copy.
 TEST_F(KeyFromHost, AWriteToMappedMemoryDuringTheCopyShows)
 {
