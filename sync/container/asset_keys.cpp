@@ -148,18 +148,22 @@ std::string CryptoSyncCopyHandler::getAssetForPath(boost::filesystem::path const
         return {};
     std::wstring const file = absolutePath(path.wstring());
     COPYHANDLER_DEBUG("getAssetForPath() abs1=%s", nativeFromWide(file).c_str());
-    // The deepest folder that has an asset decides.
-    for (std::size_t end = file.rfind(L'/'); end != file.npos && end != 0; end = file.rfind(L'/', end - 1)) {
-        auto const asset = assetPathToId.find(file.substr(0, end));
-        if (asset != assetPathToId.end()) {
-            COPYHANDLER_DEBUG("getAssetForPath() assetId = %s", asset->second.back().c_str());
-            return asset->second.back();
-        }
+    if (std::string asset = assetOfFolders(file); !asset.empty()) {
+        COPYHANDLER_DEBUG("getAssetForPath() assetId = %s", asset.c_str());
+        return asset;
     }
     if (isDaxelShare(file))
         return {};
     COPYHANDLER_DEBUG("getAssetForPath() using me-to-me %s", assetDefault.c_str());
     return assetDefault;
+}
+
+std::string CryptoSyncCopyHandler::assetOfFolders(std::wstring const& path) const
+{
+    for (std::size_t end = path.rfind(L'/'); end != path.npos && end != 0; end = path.rfind(L'/', end - 1))
+        if (auto const asset = assetPathToId.find(path.substr(0, end)); asset != assetPathToId.end())
+            return asset->second.back();
+    return {};
 }
 
 std::wstring CryptoSyncCopyHandler::folderKey(std::wstring const& folder) const

@@ -109,6 +109,8 @@ public:
 
 private:
     std::wstring folderKey(std::wstring const& folder) const;
+    // Of the deepest folder above the path that has one, or empty.
+    std::string assetOfFolders(std::wstring const& path) const;
     bool askForKey(std::string const& reference, SecretString& key);
     // Another participant has saved it under a key that the host doesn't know either, so nobody here can have read it.
     bool isLocked(boost::filesystem::path const& container);

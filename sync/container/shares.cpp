@@ -25,8 +25,12 @@ bool CryptoSyncCopyHandler::isDaxelShare(std::wstring const& path) const
 
 bool CryptoSyncCopyHandler::mayRename(std::wstring from, std::wstring to)
 {
-    return from.substr(0, from.rfind(L'/')) == to.substr(0, to.rfind(L'/')) ||
-           (!isDaxelShare(from) && !isDaxelShare(to));
+    if (from.substr(0, from.rfind(L'/')) == to.substr(0, to.rfind(L'/')))
+        return true;
+    if (isDaxelShare(from) || isDaxelShare(to))
+        return false;
+    // A container would take its key along into a folder whose users may have another one.
+    return !isOutsideFolder(to) || assetOfFolders(folderKey(from)) == assetOfFolders(folderKey(to));
 }
 
 void CryptoSyncCopyHandler::test_isDaxelShare() const

@@ -502,6 +502,28 @@ TEST_F(PairOfContainers, ARenamedContainerIsRecognisedAfterItsRekeying)
     EXPECT_EQ(readFile(inside / "b"), "text");
 }
 
+TEST_F(PairOfContainers, AMovedFileGetsTheKeyOfItsNewFolder)
+{
+    Clock::sleep = [](auto) {};
+    copies->setAssetKey("team", 1, "their key", L"Team");
+    for (char const* const name : {"Team/old", "new", "more/files"})
+        save(inside / name, name);
+    start();
+    pair.syncCycle();
+    fs::rename(inside / "Team/old", inside / "old");
+    fs::rename(inside / "new", inside / "Team/new");
+    fs::rename(inside / "more", inside / "Team/more");
+    pair.syncCycle();
+    for (auto const& [name, asset] :
+         {std::pair("old", "me:1"), {"Team/new", "team:1"}, {"Team/more/files", "team:1"}}) {
+        SCOPED_TRACE(name);
+        EXPECT_EQ(copies->getPasswordFromMeta(boostPath(outside / name).concat(".daxel")).assets,
+                  std::vector<std::string>{asset});
+        EXPECT_TRUE(fs::exists(inside / name));
+    }
+    EXPECT_EQ(std::distance(fs::directory_iterator(outside), {}), 2);
+}
+
 // Cloud clients rename what they have downloaded, and some go on the next day.
 TEST_F(ContainerTest, ADownloadIsLeftToTheCloudClient)
 {
