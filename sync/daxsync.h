@@ -47,6 +47,8 @@ BRIMCORE_API void daxsync_set_compression_flag(daxsync_pair* pair, int flag);
  * 44 characters of Base64, or a passphrase. */
 BRIMCORE_API void daxsync_set_assetkey(daxsync_pair* pair, char const* assetId, int sequence, char const* key,
                                        char const* insidePath);
+/* With insidePath the folder loses all of its keys: set those again that it's to keep, or new files there get the key
+ * of all others. */
 BRIMCORE_API void daxsync_remove_assetkey(daxsync_pair* pair, char const* assetId, int sequence,
                                           char const* insidePath);
 BRIMCORE_API void daxsync_clear_assets(daxsync_pair* pair);

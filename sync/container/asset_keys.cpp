@@ -35,6 +35,16 @@ std::string referenceTo(std::string const& assetId, int sequence)
     return assetId + ':' + std::to_string(sequence);
 }
 
+// What opens an old container isn't for new files: somebody may have been shut out of the folder since.
+void preferNewerKey(std::vector<std::string>& references)
+{
+    auto const last = references.rbegin(), before = std::next(last);
+    if (before != references.rend() &&
+        CryptoSyncCopyHandler::removeSequence(*before) == CryptoSyncCopyHandler::removeSequence(*last) &&
+        CryptoSyncCopyHandler::getSequence(*before) > CryptoSyncCopyHandler::getSequence(*last))
+        std::iter_swap(before, last);
+}
+
 struct HostAnswer {
     int result = 1;
     char* key = nullptr;
@@ -124,8 +134,12 @@ bool CryptoSyncCopyHandler::askForKey(std::string const& reference, SecretString
         return false;
     key.assign(answer.key);
     // A container without an asset must not decide what new files are encrypted with.
-    if (!reference.empty())
-        setAssetKey(removeSequence(reference), getSequence(reference), key, charToWstring(answer.folder));
+    if (reference.empty())
+        return true;
+    std::wstring const folder = charToWstring(answer.folder);
+    setAssetKey(removeSequence(reference), getSequence(reference), key, folder);
+    if (!folder.empty())
+        preferNewerKey(assetPathToId[folderKey(folder)]);
     return true;
 }
 

@@ -235,6 +235,19 @@ TEST_F(KeyFromHost, OfAnAssetWithAFolderIsNoDefault)
     EXPECT_EQ(handler.assetPathToId.count((inside / "Shared").wstring()), 1u);
 }
 
+// Somebody may have been shut out of the folder since.
+TEST_F(KeyFromHost, OfAnOldContainerIsNotUsedForNewFiles)
+{
+    Host::folder = "Shared";
+    save(inside / "Shared/new", "");
+    for (int const newest : {2, 0}) {
+        handler.clearAssets();
+        handler.setAssetKey("me", newest, "another key", L"Shared");
+        EXPECT_TRUE(copy(outside / "a.txt.daxel", inside / "b.txt"));
+        EXPECT_EQ(handler.getAssetForPath(boostPath(inside / "Shared/new")), newest == 2 ? "me:2" : "me:1");
+    }
+}
+
 TEST_F(KeyFromHost, ForAContainerWithoutAnAssetIsForgotten)
 {
     save(outside / "rubbish.txt.daxel", "rubbish");
