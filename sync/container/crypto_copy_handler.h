@@ -51,7 +51,7 @@ public:
     void moveInside(boost::filesystem::path const& source);
     // Empty when there are no random bytes to be had.
     static void genArchivePassword(std::string& password);
-    // Empty on failure.
+    // Empty on failure, and without a key: anybody could open the container.
     static std::string encryptArchivePassword(std::string& password, std::string& assetKey);
 
     // Shares: the folders directly in the outside folder that hold a marker. Their files never fall back to the default

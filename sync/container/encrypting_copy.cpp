@@ -161,7 +161,7 @@ void CryptoSyncCopyHandler::genArchivePassword(std::string& password)
 std::string CryptoSyncCopyHandler::encryptArchivePassword(std::string& password, std::string& assetKey)
 {
     COPYHANDLER_DEBUG("encryptArchivePassword() archPass.size() %zu", password.size());
-    if (password.empty())
+    if (password.empty() || assetKey.empty())
         return {};
     int size = static_cast<int>(password.size());
     AllocatedBytes const wrapped(

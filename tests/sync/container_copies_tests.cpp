@@ -107,6 +107,17 @@ TEST_F(ContainerTest, AFullDiskLeavesBothSidesWhole)
     EXPECT_TRUE(copy(outside / "a.daxel", inside / "b"));
 }
 
+// A host that couldn't read its key hands over an empty text. Anybody could open what is encrypted with that.
+TEST_F(ContainerTest, AnEmptyKeyIsNone)
+{
+    save(inside / "a", "secret");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    EXPECT_EQ(handler.changeAssetKey(outside.wstring(), "me", 2, ""), 0);
+    handler.setAssetKey("me", 2, "", L"");
+    EXPECT_FALSE(copy(inside / "a", outside / "b"));
+    EXPECT_TRUE(copy(outside / "a.daxel", inside / "b"));
+}
+
 // A name has 255 bytes, and a container's six less for the rest.
 TEST_F(ContainerTest, LongNamesFitOrFailForGood)
 {
