@@ -9,6 +9,7 @@
 #include <array>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <stdexcept>
 
 namespace Daxel {
@@ -182,11 +183,17 @@ std::string CryptoSyncCopyHandler::assetOfFolders(std::wstring const& path) cons
 
 std::wstring CryptoSyncCopyHandler::folderKey(std::wstring const& folder) const
 {
-    std::wstring_view below = folder;
-    if (liesIn(insideFolder, folder))
-        below.remove_prefix(insideFolder.size());
-    else if (liesIn(outsideFolder, folder))
-        below.remove_prefix(outsideFolder.size());
+    // Hosts put paths together from parts that may end in a slash already.
+    auto const tidy = [](std::wstring const& path) {
+        return wideFromNative(std::filesystem::path(nativeFromWide(path)).lexically_normal().native());
+    };
+    std::wstring below = tidy(folder);
+    for (std::wstring const& root : {tidy(insideFolder), tidy(outsideFolder)}) {
+        if (liesIn(root, below)) {
+            below.erase(0, root.size());
+            break;
+        }
+    }
     return absoluteFolder(std::wstring(insideFolder).append(below.starts_with(L'/') ? L"" : L"/").append(below));
 }
 

@@ -8,7 +8,7 @@ TEST_F(ContainerTest, TheDeepestFolderWithAnAssetDecides)
     save(outside / "Share/.daxel.akf", "");
     handler.setAssetKey("a", 1, "k", L"A");
     handler.setAssetKey("a", 2, "k", L"A/");
-    handler.setAssetKey("b", 1, "k", (outside / "A/B").wstring());
+    handler.setAssetKey("b", 1, "k", outside.wstring() + L"//A/./B");
     struct {
         char const *file, *asset;
     } const cases[] = {
