@@ -214,7 +214,8 @@ public:
         }
         pair_.lookForInnerDisks();
         std::erase_if(deletions_, [this](auto const& deletion) { return pair_.innerDisks.mustStay(deletion.first); });
-        tree_.missed = {std::move(missedSince_)};
+        tree_.missed.since = std::move(missedSince_);
+        tree_.missed.isFirstLook = false;
         return deliver();
     }
 

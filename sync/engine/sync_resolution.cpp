@@ -1,5 +1,6 @@
 #include "engine/copy_origin.h"
 #include "engine/engine_log.h"
+#include "engine/recorded_files.h"
 #include "engine/root_folders.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
@@ -22,6 +23,11 @@ constexpr std::time_t secondsBetweenStateWrites = 60;
 ItemKind kindOf(SyncObject const& change)
 {
     return change.isFolder ? ItemKind::folder : ItemKind::file;
+}
+
+MovedFile identityOf(ItemVersion const& file)
+{
+    return {file.time.tv_sec, file.time.tv_nsec, file.size};
 }
 
 // What the scans saw may be minutes old by now. So a change is carried over only as far as both sides still are what
@@ -69,6 +75,19 @@ public:
             settleSameSecond(change1, change2);
     }
 
+    // After each change, whatever came of it.
+    void noteUnfinishedMove(Tree const& tree, SyncObject const& change)
+    {
+        if (change.deletion || change.isFolder)
+            return;
+        auto const state = tree.states.find(change.fullPath);
+        ItemVersion const now = ItemVersion::at(change.fullPath);
+        if (now && state != tree.states.end() && isAsRecorded(change.fullPath, now, state->second))
+            return;
+        if (!now || change.isUndated || wasMoved(tree, change))
+            tree.missed.movedFiles.insert(identityOf(change.version));
+    }
+
     // A folder stays as long as anything in it has changed. What was deleted from it has gone one by one since.
     void removeEmptiedFolders()
     {
@@ -88,8 +107,10 @@ private:
     // A text that was in another place before has brought its own time along.
     bool wasMoved(Tree const& tree, SyncObject const& change) const
     {
-        return !change.deletion && !change.isFolder && !tree.missed.texts.empty() &&
-               tree.missed.texts.contains(pair_.generateFileHash(change.fullPath));
+        if (change.deletion || change.isFolder)
+            return false;
+        return tree.missed.movedFiles.contains(identityOf(change.version)) ||
+               (!tree.missed.texts.empty() && tree.missed.texts.contains(pair_.generateFileHash(change.fullPath)));
     }
 
     // By how much a change is newer than the other one: 0 when nobody can tell.
@@ -306,6 +327,11 @@ void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
                 resolution.resolve(change, tree2.changes.at(key));
             else
                 resolution.resolve(change);
+        });
+        goOnAfterFailure([&] {
+            resolution.noteUnfinishedMove(tree1, change);
+            if (isChangedInBoth)
+                resolution.noteUnfinishedMove(tree2, tree2.changes.at(key));
         });
         // Even after a failure: taken for itself, the other change would win.
         if (isChangedInBoth)

@@ -8,8 +8,10 @@
 
 #include <ctime>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -18,6 +20,9 @@ namespace Daxel {
 // What the scans found, by the names that changeKey gives.
 using SyncList = std::map<std::wstring, SyncObject>;
 
+// What stays the same when a file gets another name: its time, with the fraction, and its size.
+using MovedFile = std::tuple<std::time_t, long, std::uintmax_t>;
+
 // Known items that the last scan missed, and when one first did.
 struct MissedItems {
     std::unordered_map<std::wstring, std::time_t> since;
@@ -25,6 +30,9 @@ struct MissedItems {
     bool isFirstLook = false;
     // Hashes of the texts that aren't in their places any more, whether the files are missing or changed.
     std::unordered_set<std::wstring> texts{};
+    // Files that have come from another place, or gone to one, and couldn't be carried over yet. A renaming keeps the
+    // time, and no scan after the next one could tell that there was any.
+    std::set<MovedFile> movedFiles{};
 };
 
 struct Tree {

@@ -379,5 +379,30 @@ TEST_F(RareMoments, FilesAreMovedToNamesThatWereJustMissed)
     expectTexts({"newer", "newer, too", "newest", "old but good", "just saved", "good, too"});
 }
 
+// Its time is older than the save that it meets under the new name, and by then nobody knows the text any more.
+TEST_F(RareMoments, AMovedFileThatCouldNotBeCarriedOverAtOnce)
+{
+    savePlain("draft 2", "good, too");
+    ++now;
+    savePlain("letter 2", "new");
+    cycle();
+    savePlain("draft 1", "old but good");
+    fs::rename(inside / "draft 2", inside / "letter 2");
+    ++now;
+    saveContainer("letter 2", "newer, too");
+    handler->duringCopy = [&](boost::filesystem::path const&) {
+        if (fs::exists(inside / "draft 1")) {
+            fs::rename(inside / "draft 1", inside / "letter 1");
+            saveContainer("letter 1", "newer");
+        }
+        return false;
+    };
+    cycle();
+    handler->duringCopy = {};
+    cycle();
+    cycle();
+    expectTexts({"old but good", "newer", "good, too", "newer, too"});
+}
+
 } // namespace
 } // namespace Daxel
