@@ -332,6 +332,19 @@ TEST(FileStream, AClosedPipeIsAnError)
     EXPECT_EQ(statusOf([&] { writer->close(); }), ZuStatus::notOpen);
 }
 
+TEST(FileStream, DoesNotPromiseToGoBackWhereAllIsAppended)
+{
+    TemporaryFolder const folder;
+    writeFile(folder / "file", "before");
+    ZuPtr<ZuStream> const stream = zuCreateFileStreamFromHandle(std::fopen((folder / "file").c_str(), "a"), 0);
+    EXPECT_EQ(stream->getStat(nullptr) & (ZuStreamState::canSeek | ZuStreamState::canRewind), 0);
+    EXPECT_EQ(stream->tell(), 6);
+    stream->write(", after", 7);
+    EXPECT_EQ(statusOf([&] { stream->seek(6, ZU_SEEK_BEGIN); }), ZuStatus::cannotSeek);
+    stream->close();
+    EXPECT_EQ(readFile(folder / "file"), "before, after");
+}
+
 TEST(FileStream, TheSameFileHasTheSameNumbers)
 {
     TemporaryFolder const folder;

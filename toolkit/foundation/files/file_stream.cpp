@@ -102,12 +102,15 @@ ZuPtr<FileStream> FileStream::create(std::FILE* file, unsigned short flags, wcha
     stream->name_ = name;
     stream->file_ = file;
     stream->descriptor_ = ::fileno(file);
-    stream->isReadOnly_ = (::fcntl(stream->descriptor_, F_GETFL) & O_ACCMODE) == O_RDONLY;
+    int const mode = ::fcntl(stream->descriptor_, F_GETFL);
+    stream->isReadOnly_ = (mode & O_ACCMODE) == O_RDONLY;
     // What stdio still holds comes before what is written here.
     std::fflush(file);
-    if (stream->isSpecial())
-        return stream;
-    stream->position_ = std::max<off_t>(0, ::ftello(file));
+    if (!stream->isSpecial())
+        stream->position_ = std::max<off_t>(0, ::ftello(file));
+    // Such a file takes everything at its end: whoever went back to fill in a header would write it behind the data.
+    if ((mode & O_APPEND) && !stream->isReadOnly_)
+        stream->flags_ |= ZuFileFlag::notRegular;
     return stream;
 }
 
