@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <fcntl.h>
 #include <random>
 #include <sys/mount.h>
 #include <thread>
@@ -287,39 +288,43 @@ TEST(FileStream, APipeCanOnlyGoOn)
     EXPECT_EQ(::close(ends[0]), -1);
 }
 
+// Also where whoever shares the pipe has set it not to wait.
 TEST(FileStream, APipeGoesOnAfterASignal)
 {
-    struct sigaction handled = {}, before;
-    handled.sa_handler = [](int) {};
-    ASSERT_EQ(::sigaction(SIGUSR1, &handled, &before), 0);
-    std::string const sent = numberedText(1'000'000);
-    int ends[2];
-    ASSERT_EQ(::pipe(ends), 0);
-    std::string received;
-    std::atomic<bool> isReading = true;
-    std::thread reading([&] {
-        ZuPtr<ZuStream> const reader = zuCreateFileStreamFromDescriptor(ends[0], 0, 0, 0, "r");
-        received = readText(reader, sent.size() + 1);
-        isReading = false;
-    });
-    std::thread writing([&] {
-        ZuPtr<ZuStream> const writer = zuCreateFileStreamFromDescriptor(ends[1], 0, 0, 0, "w");
-        for (std::size_t at = 0; at < sent.size(); at += 1000) {
-            writer->write(sent.data() + at, 1000);
-            if (at % 100'000 == 0)
-                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    for (int const pipeFlags : {0, O_NONBLOCK}) {
+        SCOPED_TRACE(pipeFlags);
+        struct sigaction handled = {}, before;
+        handled.sa_handler = [](int) {};
+        ASSERT_EQ(::sigaction(SIGUSR1, &handled, &before), 0);
+        std::string const sent = numberedText(1'000'000);
+        int ends[2];
+        ASSERT_EQ(::pipe2(ends, pipeFlags), 0);
+        std::string received;
+        std::atomic<bool> isReading = true;
+        std::thread reading([&] {
+            ZuPtr<ZuStream> const reader = zuCreateFileStreamFromDescriptor(ends[0], 0, 0, 0, "r");
+            received = readText(reader, sent.size() + 1);
+            isReading = false;
+        });
+        std::thread writing([&] {
+            ZuPtr<ZuStream> const writer = zuCreateFileStreamFromDescriptor(ends[1], 0, 0, 0, "w");
+            for (std::size_t at = 0; at < sent.size(); at += 1000) {
+                writer->write(sent.data() + at, 1000);
+                if (at % 100'000 == 0)
+                    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            }
+            writer->close();
+        });
+        while (isReading) {
+            ::pthread_kill(reading.native_handle(), SIGUSR1);
+            ::pthread_kill(writing.native_handle(), SIGUSR1);
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
         }
-        writer->close();
-    });
-    while (isReading) {
-        ::pthread_kill(reading.native_handle(), SIGUSR1);
-        ::pthread_kill(writing.native_handle(), SIGUSR1);
-        std::this_thread::sleep_for(std::chrono::microseconds(100));
+        writing.join();
+        reading.join();
+        ::sigaction(SIGUSR1, &before, nullptr);
+        EXPECT_TRUE(received == sent);
     }
-    writing.join();
-    reading.join();
-    ::sigaction(SIGUSR1, &before, nullptr);
-    EXPECT_TRUE(received == sent);
 }
 
 TEST(FileStream, AClosedPipeIsAnError)

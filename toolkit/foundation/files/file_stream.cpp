@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -32,6 +33,17 @@ bool createFolders(ZuString const& path)
     return g_pFileSystem->createFolder(folder, nullptr);
 }
 
+// Whether it's worth trying again: after a signal that the host handles, and when a pipe that others have set not to
+// wait has nothing to give or no room.
+bool goesOnAfter(int error, int descriptor, short awaited)
+{
+    if (error == EAGAIN) {
+        pollfd pipe{descriptor, awaited, 0};
+        ::poll(&pipe, 1, -1);
+    }
+    return error == EAGAIN || error == EINTR;
+}
+
 // Answers what was written before an error. A pipe has no places, so there is no start.
 std::size_t writeAll(int descriptor, char const* from, std::size_t size, std::optional<off_t> start)
 {
@@ -40,7 +52,7 @@ std::size_t writeAll(int descriptor, char const* from, std::size_t size, std::op
     while (done < size) {
         ssize_t const count = start ? ::pwrite(descriptor, from + done, size - done, *start + done)
                                     : ::write(descriptor, from + done, size - done);
-        if (count < 0 && errno != EINTR)
+        if (count < 0 && !goesOnAfter(errno, descriptor, POLLOUT))
             break;
         done += std::max<ssize_t>(count, 0);
     }
@@ -262,8 +274,7 @@ unsigned int FileStream::readSpecial(void* buffer, unsigned int size)
             return done;
         int const error = errno;
         std::clearerr(file_);
-        // A signal that the host handles is no reason to stop.
-        if (error != EINTR)
+        if (!goesOnAfter(error, descriptor_, POLLIN))
             throwSystemError(name_, error);
     }
 }
