@@ -350,6 +350,14 @@ TEST(FileStream, DoesNotPromiseToGoBackWhereAllIsAppended)
     EXPECT_EQ(readFile(folder / "file"), "before, after");
 }
 
+TEST(FileStream, RefusesStdioOverMemory)
+{
+    char memory[10];
+    std::FILE* const handle = ::fmemopen(memory, sizeof memory, "w");
+    EXPECT_EQ(statusOf([&] { zuCreateFileStreamFromHandle(handle, 0); }), ZuStatus::invalidArgument);
+    std::fclose(handle);
+}
+
 TEST(FileStream, TheSameFileHasTheSameNumbers)
 {
     TemporaryFolder const folder;

@@ -108,13 +108,15 @@ ZuPtr<FileStream> FileStream::createTemp(wchar_t const* folder, unsigned int* st
 
 ZuPtr<FileStream> FileStream::create(std::FILE* file, unsigned short flags, wchar_t const* name)
 {
-    if (!file)
+    // Stdio can also stand over memory, which has no file behind it.
+    int const descriptor = file ? ::fileno(file) : -1;
+    if (descriptor < 0)
         throw ZuException(ZuStatus::invalidArgument);
     auto const stream = makeObject<FileStream>(0U, 0U, 0U, flags);
     stream->name_ = name;
     stream->file_ = file;
-    stream->descriptor_ = ::fileno(file);
-    int const mode = ::fcntl(stream->descriptor_, F_GETFL);
+    stream->descriptor_ = descriptor;
+    int const mode = ::fcntl(descriptor, F_GETFL);
     stream->isReadOnly_ = (mode & O_ACCMODE) == O_RDONLY;
     // What stdio still holds comes before what is written here.
     std::fflush(file);
