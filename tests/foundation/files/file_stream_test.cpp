@@ -1,5 +1,6 @@
 #include "foundation/files/file_stream.h"
 
+#include "foundation/files/copy_file_range.h"
 #include "foundation/files/file_system.h"
 #include "foundation/streams/buffered_stream.h"
 
@@ -348,6 +349,20 @@ TEST(FileStream, DoesNotPromiseToGoBackWhereAllIsAppended)
     EXPECT_EQ(statusOf([&] { stream->seek(6, ZU_SEEK_BEGIN); }), ZuStatus::cannotSeek);
     stream->close();
     EXPECT_EQ(readFile(folder / "file"), "before, after");
+}
+
+TEST(FileStream, IsNotCopiedInsideTheSystemToAnOutputThatCanOnlyGoOn)
+{
+    TemporaryFolder const folder;
+    writeFile(folder / "from", "0123456789");
+    ZuPtr<FileStream> const from = openStream(folder / "from", ZuFileAccess::read, ZuFileDisposition::openExisting);
+    int const file = ::open((folder / "to").c_str(), O_WRONLY | O_CREAT, 0600);
+    ASSERT_EQ(::write(file, "before, ", 8), 8);
+    ZuPtr<ZuStream> const to = zuCreateFileStreamFromDescriptor(file, 0, 0, 0, "w");
+    EXPECT_EQ(copyFileRange(*from, *interfaceOf<FileStream>(&*to), 10), 0);
+    from->copyTo(to, zuCopyAll, nullptr, nullptr);
+    to->close();
+    EXPECT_EQ(readFile(folder / "to"), "before, 0123456789");
 }
 
 TEST(FileStream, RefusesStdioOverMemory)
