@@ -1,5 +1,6 @@
 #include "foundation/files/file_stream.h"
 
+#include "foundation/files/copy_file_range.h"
 #include "foundation/files/file_system.h"
 #include "foundation/streams/buffered_stream.h"
 
@@ -11,6 +12,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <fcntl.h>
 #include <random>
 #include <sys/mount.h>
 #include <thread>
@@ -287,39 +289,43 @@ TEST(FileStream, APipeCanOnlyGoOn)
     EXPECT_EQ(::close(ends[0]), -1);
 }
 
+// Also where whoever shares the pipe has set it not to wait.
 TEST(FileStream, APipeGoesOnAfterASignal)
 {
-    struct sigaction handled = {}, before;
-    handled.sa_handler = [](int) {};
-    ASSERT_EQ(::sigaction(SIGUSR1, &handled, &before), 0);
-    std::string const sent = numberedText(1'000'000);
-    int ends[2];
-    ASSERT_EQ(::pipe(ends), 0);
-    std::string received;
-    std::atomic<bool> isReading = true;
-    std::thread reading([&] {
-        ZuPtr<ZuStream> const reader = zuCreateFileStreamFromDescriptor(ends[0], 0, 0, 0, "r");
-        received = readText(reader, sent.size() + 1);
-        isReading = false;
-    });
-    std::thread writing([&] {
-        ZuPtr<ZuStream> const writer = zuCreateFileStreamFromDescriptor(ends[1], 0, 0, 0, "w");
-        for (std::size_t at = 0; at < sent.size(); at += 1000) {
-            writer->write(sent.data() + at, 1000);
-            if (at % 100'000 == 0)
-                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    for (int const pipeFlags : {0, O_NONBLOCK}) {
+        SCOPED_TRACE(pipeFlags);
+        struct sigaction handled = {}, before;
+        handled.sa_handler = [](int) {};
+        ASSERT_EQ(::sigaction(SIGUSR1, &handled, &before), 0);
+        std::string const sent = numberedText(1'000'000);
+        int ends[2];
+        ASSERT_EQ(::pipe2(ends, pipeFlags), 0);
+        std::string received;
+        std::atomic<bool> isReading = true;
+        std::thread reading([&] {
+            ZuPtr<ZuStream> const reader = zuCreateFileStreamFromDescriptor(ends[0], 0, 0, 0, "r");
+            received = readText(reader, sent.size() + 1);
+            isReading = false;
+        });
+        std::thread writing([&] {
+            ZuPtr<ZuStream> const writer = zuCreateFileStreamFromDescriptor(ends[1], 0, 0, 0, "w");
+            for (std::size_t at = 0; at < sent.size(); at += 1000) {
+                writer->write(sent.data() + at, 1000);
+                if (at % 100'000 == 0)
+                    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            }
+            writer->close();
+        });
+        while (isReading) {
+            ::pthread_kill(reading.native_handle(), SIGUSR1);
+            ::pthread_kill(writing.native_handle(), SIGUSR1);
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
         }
-        writer->close();
-    });
-    while (isReading) {
-        ::pthread_kill(reading.native_handle(), SIGUSR1);
-        ::pthread_kill(writing.native_handle(), SIGUSR1);
-        std::this_thread::sleep_for(std::chrono::microseconds(100));
+        writing.join();
+        reading.join();
+        ::sigaction(SIGUSR1, &before, nullptr);
+        EXPECT_TRUE(received == sent);
     }
-    writing.join();
-    reading.join();
-    ::sigaction(SIGUSR1, &before, nullptr);
-    EXPECT_TRUE(received == sent);
 }
 
 TEST(FileStream, AClosedPipeIsAnError)
@@ -330,6 +336,41 @@ TEST(FileStream, AClosedPipeIsAnError)
     ZuPtr<ZuStream> const writer = zuCreateFileStreamFromDescriptor(ends[1], 0, 0, 0, "w");
     writer->write("0123456789", 10);
     EXPECT_EQ(statusOf([&] { writer->close(); }), ZuStatus::notOpen);
+}
+
+TEST(FileStream, DoesNotPromiseToGoBackWhereAllIsAppended)
+{
+    TemporaryFolder const folder;
+    writeFile(folder / "file", "before");
+    ZuPtr<ZuStream> const stream = zuCreateFileStreamFromHandle(std::fopen((folder / "file").c_str(), "a"), 0);
+    EXPECT_EQ(stream->getStat(nullptr) & (ZuStreamState::canSeek | ZuStreamState::canRewind), 0);
+    EXPECT_EQ(stream->tell(), 6);
+    stream->write(", after", 7);
+    EXPECT_EQ(statusOf([&] { stream->seek(6, ZU_SEEK_BEGIN); }), ZuStatus::cannotSeek);
+    stream->close();
+    EXPECT_EQ(readFile(folder / "file"), "before, after");
+}
+
+TEST(FileStream, IsNotCopiedInsideTheSystemToAnOutputThatCanOnlyGoOn)
+{
+    TemporaryFolder const folder;
+    writeFile(folder / "from", "0123456789");
+    ZuPtr<FileStream> const from = openStream(folder / "from", ZuFileAccess::read, ZuFileDisposition::openExisting);
+    int const file = ::open((folder / "to").c_str(), O_WRONLY | O_CREAT, 0600);
+    ASSERT_EQ(::write(file, "before, ", 8), 8);
+    ZuPtr<ZuStream> const to = zuCreateFileStreamFromDescriptor(file, 0, 0, 0, "w");
+    EXPECT_EQ(copyFileRange(*from, *interfaceOf<FileStream>(&*to), 10), 0);
+    from->copyTo(to, zuCopyAll, nullptr, nullptr);
+    to->close();
+    EXPECT_EQ(readFile(folder / "to"), "before, 0123456789");
+}
+
+TEST(FileStream, RefusesStdioOverMemory)
+{
+    char memory[10];
+    std::FILE* const handle = ::fmemopen(memory, sizeof memory, "w");
+    EXPECT_EQ(statusOf([&] { zuCreateFileStreamFromHandle(handle, 0); }), ZuStatus::invalidArgument);
+    std::fclose(handle);
 }
 
 TEST(FileStream, TheSameFileHasTheSameNumbers)

@@ -67,6 +67,16 @@ TEST(BufferedStream, BehavesAsItsParentAlone)
     }
 }
 
+TEST(BufferedStream, ReadsOnWhenItsParentCannotSeek)
+{
+    std::string text = numberedText(100);
+    // Refuses every place that its window doesn't hold, as a pipe would.
+    ZuPtr<ZuStream> const stream = BufferedStream::create(BufferWindowStream::create(streamOver(text), 10), 50);
+    EXPECT_EQ(readText(stream, 20), text.substr(0, 20));
+    EXPECT_EQ(statusOf([&] { stream->seek(0, ZU_SEEK_BEGIN); }), ZuStatus::cannotSeek);
+    EXPECT_EQ(readText(stream, 200), text.substr(20));
+}
+
 TEST(BufferedStream, ReportsWhatItsParentDoesNotTake)
 {
     std::string disk(10, '.');

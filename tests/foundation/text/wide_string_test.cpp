@@ -2,10 +2,14 @@
 #include <Brimcore/foundation/text_functions.h>
 #include <Brimcore/foundation/wide_string.h>
 
+#include "helpers/command.h"
 #include "helpers/stream_helpers.h"
+#include "helpers/temporary_folder.h"
 
 #include <gtest/gtest.h>
 
+#include <clocale>
+#include <cwctype>
 #include <random>
 
 namespace {
@@ -122,6 +126,25 @@ TEST(WideString, ComparesMissingTextsToo)
     EXPECT_EQ(ZuString::compare(L"abc", L"abd"), -1);
     EXPECT_EQ(ZuString::compareIgnoreCase(L"ABC", L"abd"), -1);
     EXPECT_EQ(ZuString::compareIgnoreCase(L"ABC", L"abd", 2), 0);
+}
+
+// A process of its own changes the locale, and answers whether all was right.
+[[noreturn]] void changeCaseInTurkish(std::string const& localeFolder)
+{
+    ::setenv("LOCPATH", localeFolder.c_str(), 1);
+    bool const isTurkish = std::setlocale(LC_CTYPE, "tr_TR.utf8") && std::towlower(L'I') != L'i';
+    ZuString name(L"FILE \u00D6.zip");
+    bool const isRight = ZuString::compareIgnoreCase(name, L"file \u00F6.ZIP") == 0 &&
+                         name.toLower() == L"file \u00F6.zip" && name.toUpper() == L"FILE \u00D6.ZIP";
+    std::_Exit(isTurkish && isRight ? 0 : 1);
+}
+
+TEST(WideString, KnowsATypeInCapitalsInTurkish)
+{
+    TemporaryFolder const locales;
+    if (runCommand("localedef --no-archive -i tr_TR -f UTF-8 " + (locales / "tr_TR.utf8").native()).status != 0)
+        GTEST_SKIP() << "No sources of locales";
+    EXPECT_EXIT(changeCaseInTurkish(locales.path()), testing::ExitedWithCode(0), "");
 }
 
 TEST(Buffer, CopiesFromItself)

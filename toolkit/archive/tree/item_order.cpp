@@ -1,8 +1,8 @@
 #include "archive/tree/item_iterator.h"
+#include "foundation/text/letter_case.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cwctype>
 #include <optional>
 #include <string>
 
@@ -94,7 +94,7 @@ std::wstring sortKey(wchar_t const* text, unsigned int modifier)
 {
     std::wstring key = text ? text : L"";
     if (modifier == ZU_SORT_IGNORE_CASE)
-        std::ranges::transform(key, key.begin(), [](wchar_t c) { return std::towlower(c); });
+        std::ranges::transform(key, key.begin(), lowerCase);
     if (modifier != ZU_SORT_LOCALE)
         return key;
     std::wstring collated(std::wcsxfrm(nullptr, key.c_str(), 0), 0);

@@ -33,7 +33,7 @@ public:
             name = L"";
         auto const compare = [&](Entry* entry) {
             wchar_t const* const other = nameOf(entry);
-            return caseSensitive ? std::wcscmp(other, name) : wcscasecmp(other, name);
+            return caseSensitive ? std::wcscmp(other, name) : ZuString::compareIgnoreCase(other, name);
         };
         if (blocks_.empty())
             return {0, 0, false};

@@ -1,9 +1,9 @@
 #include <Brimcore/archive/items/alternate_streams.h>
 
 #include "archive/format_extras.h"
+#include "foundation/text/letter_case.h"
 
 #include <algorithm>
-#include <cwctype>
 
 namespace {
 
@@ -19,9 +19,8 @@ constexpr struct {
 
 bool startsWithIgnoringCase(std::wstring_view text, std::wstring_view start)
 {
-    return text.size() >= start.size() &&
-           std::equal(start.begin(), start.end(), text.begin(),
-                      [](wchar_t a, wchar_t b) { return std::towlower(a) == std::towlower(b); });
+    return text.size() >= start.size() && std::equal(start.begin(), start.end(), text.begin(),
+                                                     [](wchar_t a, wchar_t b) { return lowerCase(a) == lowerCase(b); });
 }
 
 } // namespace

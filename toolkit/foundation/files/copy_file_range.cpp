@@ -19,6 +19,9 @@ bool cannotCopy(int error)
 
 unsigned long long copyFileRange(FileStream& from, FileStream& to, unsigned long long size)
 {
+    // What can only go on, as the output of a program, may lie in a file all the same, but begins anywhere in it.
+    if (!(from.getStat(nullptr) & to.getStat(nullptr) & ZuStreamState::canSeek))
+        return 0;
     to.flush();
     off64_t source = from.tell(), target = to.tell();
     unsigned long long done = 0;

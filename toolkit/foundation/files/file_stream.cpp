@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -32,6 +33,17 @@ bool createFolders(ZuString const& path)
     return g_pFileSystem->createFolder(folder, nullptr);
 }
 
+// Whether it's worth trying again: after a signal that the host handles, and when a pipe that others have set not to
+// wait has nothing to give or no room.
+bool goesOnAfter(int error, int descriptor, short awaited)
+{
+    if (error == EAGAIN) {
+        pollfd pipe{descriptor, awaited, 0};
+        ::poll(&pipe, 1, -1);
+    }
+    return error == EAGAIN || error == EINTR;
+}
+
 // Answers what was written before an error. A pipe has no places, so there is no start.
 std::size_t writeAll(int descriptor, char const* from, std::size_t size, std::optional<off_t> start)
 {
@@ -40,7 +52,7 @@ std::size_t writeAll(int descriptor, char const* from, std::size_t size, std::op
     while (done < size) {
         ssize_t const count = start ? ::pwrite(descriptor, from + done, size - done, *start + done)
                                     : ::write(descriptor, from + done, size - done);
-        if (count < 0 && errno != EINTR)
+        if (count < 0 && !goesOnAfter(errno, descriptor, POLLOUT))
             break;
         done += std::max<ssize_t>(count, 0);
     }
@@ -96,18 +108,23 @@ ZuPtr<FileStream> FileStream::createTemp(wchar_t const* folder, unsigned int* st
 
 ZuPtr<FileStream> FileStream::create(std::FILE* file, unsigned short flags, wchar_t const* name)
 {
-    if (!file)
+    // Stdio can also stand over memory, which has no file behind it.
+    int const descriptor = file ? ::fileno(file) : -1;
+    if (descriptor < 0)
         throw ZuException(ZuStatus::invalidArgument);
     auto const stream = makeObject<FileStream>(0U, 0U, 0U, flags);
     stream->name_ = name;
     stream->file_ = file;
-    stream->descriptor_ = ::fileno(file);
-    stream->isReadOnly_ = (::fcntl(stream->descriptor_, F_GETFL) & O_ACCMODE) == O_RDONLY;
+    stream->descriptor_ = descriptor;
+    int const mode = ::fcntl(descriptor, F_GETFL);
+    stream->isReadOnly_ = (mode & O_ACCMODE) == O_RDONLY;
     // What stdio still holds comes before what is written here.
     std::fflush(file);
-    if (stream->isSpecial())
-        return stream;
-    stream->position_ = std::max<off_t>(0, ::ftello(file));
+    if (!stream->isSpecial())
+        stream->position_ = std::max<off_t>(0, ::ftello(file));
+    // Such a file takes everything at its end: whoever went back to fill in a header would write it behind the data.
+    if ((mode & O_APPEND) && !stream->isReadOnly_)
+        stream->flags_ |= ZuFileFlag::notRegular;
     return stream;
 }
 
@@ -259,8 +276,7 @@ unsigned int FileStream::readSpecial(void* buffer, unsigned int size)
             return done;
         int const error = errno;
         std::clearerr(file_);
-        // A signal that the host handles is no reason to stop.
-        if (error != EINTR)
+        if (!goesOnAfter(error, descriptor_, POLLIN))
             throwSystemError(name_, error);
     }
 }

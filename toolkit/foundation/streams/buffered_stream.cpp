@@ -136,8 +136,10 @@ unsigned long long BufferedStream::seek(long long offset, ZU_SEEK_DIR origin, un
     flush();
     if (origin == ZU_SEEK_CURRENT)
         offset -= unread();
+    unsigned long long const position = parent.seek(offset, origin, segment);
+    // Not before: a parent that can't go there stays where it is, and reading goes on.
     dropUnread();
-    return parent.seek(offset, origin, segment);
+    return position;
 }
 
 void BufferedStream::close()

@@ -1,9 +1,10 @@
 #include <Brimcore/foundation/text_functions.h>
 
+#include "foundation/text/letter_case.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <cwctype>
 
 namespace {
 
@@ -95,13 +96,13 @@ unsigned int zuwcsnlen_s(wchar_t const* text, unsigned int max)
 wchar_t* wcslwr(wchar_t* text)
 {
     for (wchar_t* at = text; at && *at; ++at)
-        *at = std::towlower(*at);
+        *at = lowerCase(*at);
     return text;
 }
 
 wchar_t* wcsupr(wchar_t* text)
 {
     for (wchar_t* at = text; at && *at; ++at)
-        *at = std::towupper(*at);
+        *at = upperCase(*at);
     return text;
 }

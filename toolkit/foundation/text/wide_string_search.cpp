@@ -1,5 +1,7 @@
 #include <Brimcore/foundation/wide_string.h>
 
+#include "foundation/text/letter_case.h"
+
 #include <algorithm>
 #include <cwchar>
 #include <optional>
@@ -65,7 +67,14 @@ int ZuString::compareIgnoreCase(wchar_t const* a, wchar_t const* b, unsigned int
 {
     if (auto const result = compareMissing(a, b))
         return *result;
-    return sign(count == -1U ? wcscasecmp(a, b) : wcsncasecmp(a, b, count));
+    for (; count > 0; --count, ++a, ++b) {
+        wchar_t const fromA = lowerCase(*a), fromB = lowerCase(*b);
+        if (fromA != fromB)
+            return fromA < fromB ? -1 : 1;
+        if (fromA == 0)
+            break;
+    }
+    return 0;
 }
 
 int ZuString::compareCollate(wchar_t const* a, wchar_t const* b)
