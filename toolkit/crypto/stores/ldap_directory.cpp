@@ -1,6 +1,7 @@
 #include "crypto/stores/ldap_directory.h"
 
 #include "crypto/stores/base_certificate_store.h"
+#include "foundation/files/broken_pipe.h"
 
 #include <Brimcore/crypto/certificate_functions.h>
 #include <Brimcore/foundation/text_conversion.h>
@@ -102,6 +103,8 @@ bool CertificateLdap::open(wchar_t const* host, unsigned int port, wchar_t const
     std::string const address = addressOf(host, port);
     if (!succeeded(ldap_initialize(&connection_, orNone(address))))
         return false;
+    // The library writes to its socket as to a pipe. Servers and firewalls drop connections that were idle for long.
+    BrokenPipeAsError const guard(true);
     int const version = LDAP_VERSION3;
     if ((flags & (ZuLdapFlag::version3 | ZuLdapFlag::saslBind)) &&
         !succeeded(ldap_set_option(connection_, LDAP_OPT_PROTOCOL_VERSION, &version)))
@@ -117,8 +120,10 @@ bool CertificateLdap::open(wchar_t const* host, unsigned int port, wchar_t const
 
 void CertificateLdap::close()
 {
-    if (connection_)
-        error_ = ldap_unbind_ext_s(std::exchange(connection_, nullptr), nullptr, nullptr);
+    if (!connection_)
+        return;
+    BrokenPipeAsError const guard(true);
+    error_ = ldap_unbind_ext_s(std::exchange(connection_, nullptr), nullptr, nullptr);
 }
 
 ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> CertificateLdap::search(wchar_t const* base, unsigned int scope,
@@ -135,6 +140,7 @@ ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> CertificateLdap::search(wchar_t co
     char binary[] = "userCertificate;binary";
     char* attributes[] = {certificate, binary, nullptr};
     LDAPMessage* answer = nullptr;
+    BrokenPipeAsError const guard(true);
     int const result = ldap_search_ext_s(connection_, orNone(start), scope, orNone(filter), attributes, 0, nullptr,
                                          nullptr, nullptr, LDAP_NO_LIMIT, &answer);
     std::unique_ptr<LDAPMessage, LdapDeleter<ldap_msgfree>> const owner(answer);
