@@ -53,14 +53,21 @@ TEST_F(CertificateStores, FindTheBestCertificateOfAName)
 {
     auto const store = CertStoreCollection::create(session, 0);
     // Devices without a clock make certificates that begin with Unix time.
-    TestCertificate const certificates[] = {makeNamed("bob", -1), makeNamed("bob", 20),
+    TestCertificate const certificates[] = {makeNamed("bob", -1),
+                                            makeNamed("bob", 20),
                                             makeCertificate({.subject = {{NID_commonName, "bob"}},
                                                              .extensions = {{NID_key_usage, "keyEncipherment"}},
                                                              .serial = 1000,
                                                              .from = -25'000,
                                                              .until = 30}),
                                             makeNamed("bob", 40, "digitalSignature,nonRepudiation"),
-                                            makeNamed("alice")};
+                                            makeNamed("alice"),
+                                            makeCertificate({.subject = {{NID_commonName, "carol"}},
+                                                             .extensions = {{NID_key_usage, "keyEncipherment"}},
+                                                             .serial = 1001,
+                                                             .from = 5,
+                                                             .until = 30}),
+                                            makeNamed("carol")};
     for (TestCertificate const& certificate : certificates)
         store->add(certificate.object(), 6, nullptr);
     auto const isFound = [](ZuCertificate* found, TestCertificate const& expected) {
@@ -69,6 +76,7 @@ TEST_F(CertificateStores, FindTheBestCertificateOfAName)
     EXPECT_TRUE(isFound(store->findBySubject(L"bob", 0), certificates[2]));
     EXPECT_TRUE(
         isFound(store->findBySubject(L"bob", ZuSubjectSearch::name | ZuSubjectSearch::toSign), certificates[3]));
+    EXPECT_TRUE(isFound(store->findBySubject(L"carol", 0), certificates[6])) << "the other one isn't valid yet";
     EXPECT_FALSE(store->findBySubject(L"bo", 0));
     EXPECT_EQ(statusOf([&] { store->findBySubject(L"bob", ZuSubjectSearch::toEncrypt); }), 104);
 
