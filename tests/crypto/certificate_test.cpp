@@ -105,6 +105,14 @@ TEST(Certificate, BearsOnlyItsOwnNames)
     EXPECT_FALSE(cut->hasName(L"bank", asName));
     ZuPtr<X509CertApple> const foreign = makeCertificate({.subject = {{NID_commonName, "ban\u212A"}}}).object();
     EXPECT_FALSE(foreign->hasName(L"bank", asName)) << "that was the Kelvin sign";
+
+    ZuPtr<X509CertApple> const damaged =
+        makeCertificate({.subject = {{NID_commonName, "x"}},
+                         .extensions = {{NID_subject_alt_name, "DER:3012A4"}, {NID_netscape_cert_type, "DER:0303"}}})
+            .object();
+    EXPECT_FALSE(damaged->hasName(L"bank", asName));
+    EXPECT_EQ(damaged->getFlags(), 3);
+    EXPECT_EQ(ERR_peek_error(), 0) << "the host would take it for an error of its own";
 }
 
 TEST(Certificate, KnowsAuthorities)
@@ -319,7 +327,7 @@ TEST(DsaSignature, IsTurnedIntoDerAndBack)
         EXPECT_EQ(hexOf(derFromDsaSignature(back.span()).span()), c.der) << c.what;
     }
     for (char const* const damaged : {"3106020101020102", "308206020101020102", "3006020101020202", "30060201010201",
-                                      "3006020102020101ff", "3003020101"}) {
+                                      "3006020102020101ff", "3003020101", "300402000200"}) {
         std::string const bytes = bytesOfHex(damaged);
         ZuBuffer der, untouched;
         der.assign(bytes.data(), bytes.size());
