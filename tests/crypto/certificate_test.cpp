@@ -180,6 +180,8 @@ TEST(Certificate, IsTrustedWhenOpensslSaysSo)
     ZuPtr<ZuCertificate> const issuer = leaf.object()->getIssuer();
     EXPECT_TRUE(between.object()->isEqual(issuer));
     EXPECT_FALSE(foreign.object()->getIssuer());
+    writePem(folder / "root.pem", {root.certificate.get(), foreign.certificate.get()});
+    EXPECT_EQ(foreign.object()->check(0, nullptr), 0) << "the system trusts it since a moment ago";
     KeyFolder::remove(between.certificate.get(), false);
     EXPECT_EQ(leaf.object()->check(0, nullptr) & ZuCertificateFault::notTrusted, ZuCertificateFault::notTrusted);
 }
