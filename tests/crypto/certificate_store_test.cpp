@@ -355,4 +355,17 @@ TEST_F(CertificateStores, DontSpendYearsOnManyKeys)
     EXPECT_EQ(session->asked.size(), 2);
 }
 
+// Which key belongs to which certificate shows only when they are compared.
+TEST_F(CertificateStores, DontSpendHoursOnMatchingKeys)
+{
+    TestCertificate const me = makeNamed("me");
+    std::string const certificate = readFile(writePem(folder / "me.pem", {me.certificate.get()}));
+    std::string const key = readFile(writePem(folder / "key.pem", me.key.get()));
+    std::string file;
+    for (int i = 0; i < 1001; ++i)
+        file += key + certificate;
+    EXPECT_FALSE(
+        zuCreateCertificate(session, reinterpret_cast<unsigned char const*>(file.data()), file.size(), nullptr, 0));
+}
+
 } // namespace
