@@ -128,6 +128,8 @@ TEST_F(Directory, ReportsWhoRefusesAndWhoIsAbsent)
     EXPECT_EQ(client->getError(), LDAP_INVALID_CREDENTIALS);
     EXPECT_FALSE(client->open(nullptr, freePort(), nullptr, nullptr, 0, 1));
     EXPECT_NE(client->getError(), 0);
+    std::wstring const hosts = L"127.0.0.1:" + std::to_wstring(freePort()) + L" 127.0.0.1:" + std::to_wstring(port);
+    EXPECT_TRUE(client->open(hosts.c_str(), freePort(), nullptr, nullptr, 0, 1)) << "the second one answers";
     client->close();
     EXPECT_EQ(statusOf([&] { search(ZuLdapSearch::everything, nullptr); }), 103);
 }

@@ -7,7 +7,9 @@
 #include <Brimcore/foundation/text_conversion.h>
 #include <Brimcore/foundation/text_functions.h>
 
+#include <algorithm>
 #include <memory>
+#include <sstream>
 
 namespace {
 
@@ -26,14 +28,20 @@ char const* orNone(std::string const& text)
     return text.empty() ? nullptr : text.c_str();
 }
 
-std::string addressOf(wchar_t const* host, unsigned int port)
+// The first host that answers is taken. Each may name a port of its own.
+std::string addressesOf(wchar_t const* hosts, unsigned int port)
 {
-    std::string name = host ? utf8(host) : "127.0.0.1";
-    if (name.empty())
-        return name;
-    if (name.find(':') != name.npos && name.front() != '[')
-        name = '[' + name + ']';
-    return "ldap://" + name + ':' + std::to_string(port ? port : defaultPort);
+    std::istringstream names(hosts ? utf8(hosts) : "127.0.0.1");
+    std::string addresses;
+    for (std::string name; names >> name;) {
+        if (std::ranges::count(name, ':') > 1 && name.front() != '[')
+            name = '[' + name + ']';
+        std::size_t const colon = name.find(':', name.rfind(']') + 1);
+        if (colon == name.npos)
+            name += ':' + std::to_string(port ? port : defaultPort);
+        addresses += (addresses.empty() ? "ldap://" : " ldap://") + name;
+    }
+    return addresses;
 }
 
 // A value may hold what means something in a filter.
@@ -100,8 +108,8 @@ bool CertificateLdap::open(wchar_t const* host, unsigned int port, wchar_t const
     close();
     if (flags & ~knownFlags)
         throw ZuException(ZuStatus::invalidArgument);
-    std::string const address = addressOf(host, port);
-    if (!succeeded(ldap_initialize(&connection_, orNone(address))))
+    std::string const addresses = addressesOf(host, port);
+    if (!succeeded(ldap_initialize(&connection_, orNone(addresses))))
         return false;
     // The library writes to its socket as to a pipe. Servers and firewalls drop connections that were idle for long.
     BrokenPipeAsError const guard(true);
