@@ -214,7 +214,7 @@ TEST_F(CertificateStores, KeepTheUsersIdentities)
     EXPECT_EQ(KeyFolder::identities(session).size(), 1) << "who tidies up the address book keeps his own key";
 
     // Neither must a successor that can't be stored, because nobody gives a passphrase.
-    TestCertificate successor = makeCertificate({.subject = {{NID_commonName, "me"}}, .serial = 77});
+    TestCertificate successor = makeCertificate({.subject = {{NID_commonName, "me"}}, .serial = 77, .from = -5});
     CertificateID id;
     old.object()->getCertificateID(id);
     ASN1_INTEGER_set(X509_get_serialNumber(successor.certificate.get()), id.getSerial()[0]);
@@ -228,6 +228,13 @@ TEST_F(CertificateStores, KeepTheUsersIdentities)
 
     EXPECT_TRUE(store->remove(successor.object(), 0));
     EXPECT_TRUE(KeyFolder::identities(session).empty());
+
+    // A later certificate may bear the old one's number. What was encrypted for the old key still needs that.
+    session->passphrases = {"secret", "secret"};
+    auto const emptyStore = CertStoreApple::create(session, 1, nullptr);
+    emptyStore->add(old.object(true), StoreDisposition::replaceOlder, nullptr);
+    emptyStore->add(successor.object(true), StoreDisposition::replaceOlder, nullptr);
+    EXPECT_EQ(KeyFolder::identities(session).size(), 2);
 }
 
 TEST_F(CertificateStores, ImportWhatOpensslWrites)
