@@ -232,9 +232,11 @@ TEST_F(CertificateStores, KeepTheUsersIdentities)
     // A later certificate may bear the old one's number. What was encrypted for the old key still needs that.
     session->passphrases = {"secret", "secret"};
     auto const emptyStore = CertStoreApple::create(session, 1, nullptr);
-    emptyStore->add(old.object(true), StoreDisposition::replaceOlder, nullptr);
-    emptyStore->add(successor.object(true), StoreDisposition::replaceOlder, nullptr);
+    auto const first = emptyStore->add(old.object(true), StoreDisposition::replaceOlder, nullptr);
+    auto const second = emptyStore->add(successor.object(true), StoreDisposition::replaceOlder, nullptr);
     EXPECT_EQ(KeyFolder::identities(session).size(), 2);
+    emptyStore->remove(second, 0);
+    EXPECT_EQ(emptyStore->getIterator(0)->next(), first);
 }
 
 TEST_F(CertificateStores, ImportWhatOpensslWrites)
