@@ -110,6 +110,8 @@ bool writeFile(fs::path const& path, std::span<unsigned char const> content)
         fs::remove(unfinished, error);
         return false;
     }
+    // The file that the key came from may be deleted next, and then the power fail.
+    ::fsync(folder.number());
     return true;
 }
 
