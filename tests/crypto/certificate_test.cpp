@@ -11,6 +11,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
+
 namespace {
 
 using namespace ZuCertificateInfo;
@@ -20,6 +22,20 @@ std::string blobOf(ZuCertificate* certificate, unsigned int flags)
     ZuBuffer blob;
     return certificate->getBlob(blob, flags) ? hexOf(blob.span()) : "none";
 }
+
+class NoFurtherFiles {
+public:
+    NoFurtherFiles()
+    {
+        getrlimit(RLIMIT_NOFILE, &before_);
+        rlimit const none = {0, before_.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+    }
+    ~NoFurtherFiles() { setrlimit(RLIMIT_NOFILE, &before_); }
+
+private:
+    rlimit before_;
+};
 
 TEST(Certificate, TellsItsFields)
 {
@@ -181,7 +197,14 @@ TEST(Certificate, IsTrustedWhenOpensslSaysSo)
     EXPECT_TRUE(between.object()->isEqual(issuer));
     EXPECT_FALSE(foreign.object()->getIssuer());
     writePem(folder / "root.pem", {root.certificate.get(), foreign.certificate.get()});
+    std::filesystem::path const keys = folder / "data/brimcore/keys";
+    std::filesystem::last_write_time(keys, std::filesystem::last_write_time(keys) - std::chrono::hours(1));
+    {
+        NoFurtherFiles const guard;
+        EXPECT_NE(foreign.object()->check(0, nullptr), 0);
+    }
     EXPECT_EQ(foreign.object()->check(0, nullptr), 0) << "the system trusts it since a moment ago";
+    EXPECT_EQ(KeyFolder::certificates().size(), 1);
     KeyFolder::remove(between.certificate.get(), false);
     EXPECT_EQ(leaf.object()->check(0, nullptr) & ZuCertificateFault::notTrusted, ZuCertificateFault::notTrusted);
 }

@@ -41,7 +41,9 @@ public:
             if (!authorities_)
                 throw ZuException(ZuStatus::outOfMemory);
             X509_STORE_set_default_paths_ex(authorities_.get(), _zuGetInitOpenSSL().context(), nullptr);
-            sources_ = std::move(now);
+            // Where nothing was read, there may only have been too many open files.
+            bool const isRead = sk_X509_OBJECT_num(X509_STORE_get0_objects(authorities_.get())) > 0;
+            sources_ = isRead ? std::move(now) : std::vector<AuthoritySource>();
         }
         X509_STORE_up_ref(authorities_.get());
         return AuthoritiesPtr(authorities_.get());

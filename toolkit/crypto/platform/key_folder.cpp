@@ -163,16 +163,20 @@ public:
         if (!error && isSettled_ && folder == folder_ && changed == changed_)
             return certificates_;
         certificates_.clear();
+        bool isComplete = true;
         for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
             if (entry->path().extension() != certificateExtension)
                 continue;
-            if (X509Ptr certificate = decodeCertificate(readFile(entry->path()).span()))
+            X509Ptr certificate = decodeCertificate(readFile(entry->path()).span());
+            if (certificate)
                 certificates_.push_back(std::move(certificate));
+            else
+                isComplete = false;
         }
         folder_ = folder;
         changed_ = changed;
-        // Else another change may follow that bears the same time.
-        isSettled_ = changed < now - std::chrono::seconds(1);
+        // Right after a change another one may follow that bears the same time.
+        isSettled_ = !error && isComplete && changed < now - std::chrono::seconds(1);
         return certificates_;
     }
 
