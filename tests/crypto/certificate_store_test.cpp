@@ -53,14 +53,21 @@ TEST_F(CertificateStores, FindTheBestCertificateOfAName)
 {
     auto const store = CertStoreCollection::create(session, 0);
     // Devices without a clock make certificates that begin with Unix time.
-    TestCertificate const certificates[] = {makeNamed("bob", -1), makeNamed("bob", 20),
+    TestCertificate const certificates[] = {makeNamed("bob", -1),
+                                            makeNamed("bob", 20),
                                             makeCertificate({.subject = {{NID_commonName, "bob"}},
                                                              .extensions = {{NID_key_usage, "keyEncipherment"}},
                                                              .serial = 1000,
                                                              .from = -25'000,
                                                              .until = 30}),
                                             makeNamed("bob", 40, "digitalSignature,nonRepudiation"),
-                                            makeNamed("alice")};
+                                            makeNamed("alice"),
+                                            makeCertificate({.subject = {{NID_commonName, "carol"}},
+                                                             .extensions = {{NID_key_usage, "keyEncipherment"}},
+                                                             .serial = 1001,
+                                                             .from = 5,
+                                                             .until = 30}),
+                                            makeNamed("carol")};
     for (TestCertificate const& certificate : certificates)
         store->add(certificate.object(), 6, nullptr);
     auto const isFound = [](ZuCertificate* found, TestCertificate const& expected) {
@@ -69,6 +76,7 @@ TEST_F(CertificateStores, FindTheBestCertificateOfAName)
     EXPECT_TRUE(isFound(store->findBySubject(L"bob", 0), certificates[2]));
     EXPECT_TRUE(
         isFound(store->findBySubject(L"bob", ZuSubjectSearch::name | ZuSubjectSearch::toSign), certificates[3]));
+    EXPECT_TRUE(isFound(store->findBySubject(L"carol", 0), certificates[6])) << "the other one isn't valid yet";
     EXPECT_FALSE(store->findBySubject(L"bo", 0));
     EXPECT_EQ(statusOf([&] { store->findBySubject(L"bob", ZuSubjectSearch::toEncrypt); }), 104);
 
@@ -206,7 +214,7 @@ TEST_F(CertificateStores, KeepTheUsersIdentities)
     EXPECT_EQ(KeyFolder::identities(session).size(), 1) << "who tidies up the address book keeps his own key";
 
     // Neither must a successor that can't be stored, because nobody gives a passphrase.
-    TestCertificate successor = makeCertificate({.subject = {{NID_commonName, "me"}}, .serial = 77});
+    TestCertificate successor = makeCertificate({.subject = {{NID_commonName, "me"}}, .serial = 77, .from = -5});
     CertificateID id;
     old.object()->getCertificateID(id);
     ASN1_INTEGER_set(X509_get_serialNumber(successor.certificate.get()), id.getSerial()[0]);
@@ -220,6 +228,15 @@ TEST_F(CertificateStores, KeepTheUsersIdentities)
 
     EXPECT_TRUE(store->remove(successor.object(), 0));
     EXPECT_TRUE(KeyFolder::identities(session).empty());
+
+    // A later certificate may bear the old one's number. What was encrypted for the old key still needs that.
+    session->passphrases = {"secret", "secret"};
+    auto const emptyStore = CertStoreApple::create(session, 1, nullptr);
+    auto const first = emptyStore->add(old.object(true), StoreDisposition::replaceOlder, nullptr);
+    auto const second = emptyStore->add(successor.object(true), StoreDisposition::replaceOlder, nullptr);
+    EXPECT_EQ(KeyFolder::identities(session).size(), 2);
+    emptyStore->remove(second, 0);
+    EXPECT_EQ(emptyStore->getIterator(0)->next(), first);
 }
 
 TEST_F(CertificateStores, ImportWhatOpensslWrites)
@@ -345,6 +362,19 @@ TEST_F(CertificateStores, DontSpendYearsOnManyKeys)
     session->passphrases.assign(9, "wrong");
     EXPECT_TRUE(zuCreateCertificateFromFile(session, WidePath(path), nullptr));
     EXPECT_EQ(session->asked.size(), 2);
+}
+
+// Which key belongs to which certificate shows only when they are compared.
+TEST_F(CertificateStores, DontSpendHoursOnMatchingKeys)
+{
+    TestCertificate const me = makeNamed("me");
+    std::string const certificate = readFile(writePem(folder / "me.pem", {me.certificate.get()}));
+    std::string const key = readFile(writePem(folder / "key.pem", me.key.get()));
+    std::string file;
+    for (int i = 0; i < 1001; ++i)
+        file += key + certificate;
+    EXPECT_FALSE(
+        zuCreateCertificate(session, reinterpret_cast<unsigned char const*>(file.data()), file.size(), nullptr, 0));
 }
 
 } // namespace

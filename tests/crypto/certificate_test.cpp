@@ -11,6 +11,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
+
 namespace {
 
 using namespace ZuCertificateInfo;
@@ -20,6 +22,20 @@ std::string blobOf(ZuCertificate* certificate, unsigned int flags)
     ZuBuffer blob;
     return certificate->getBlob(blob, flags) ? hexOf(blob.span()) : "none";
 }
+
+class NoFurtherFiles {
+public:
+    NoFurtherFiles()
+    {
+        getrlimit(RLIMIT_NOFILE, &before_);
+        rlimit const none = {0, before_.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+    }
+    ~NoFurtherFiles() { setrlimit(RLIMIT_NOFILE, &before_); }
+
+private:
+    rlimit before_;
+};
 
 TEST(Certificate, TellsItsFields)
 {
@@ -105,6 +121,14 @@ TEST(Certificate, BearsOnlyItsOwnNames)
     EXPECT_FALSE(cut->hasName(L"bank", asName));
     ZuPtr<X509CertApple> const foreign = makeCertificate({.subject = {{NID_commonName, "ban\u212A"}}}).object();
     EXPECT_FALSE(foreign->hasName(L"bank", asName)) << "that was the Kelvin sign";
+
+    ZuPtr<X509CertApple> const damaged =
+        makeCertificate({.subject = {{NID_commonName, "x"}},
+                         .extensions = {{NID_subject_alt_name, "DER:3012A4"}, {NID_netscape_cert_type, "DER:0303"}}})
+            .object();
+    EXPECT_FALSE(damaged->hasName(L"bank", asName));
+    EXPECT_EQ(damaged->getFlags(), 3);
+    EXPECT_EQ(ERR_peek_error(), 0) << "the host would take it for an error of its own";
 }
 
 TEST(Certificate, KnowsAuthorities)
@@ -172,6 +196,15 @@ TEST(Certificate, IsTrustedWhenOpensslSaysSo)
     ZuPtr<ZuCertificate> const issuer = leaf.object()->getIssuer();
     EXPECT_TRUE(between.object()->isEqual(issuer));
     EXPECT_FALSE(foreign.object()->getIssuer());
+    writePem(folder / "root.pem", {root.certificate.get(), foreign.certificate.get()});
+    std::filesystem::path const keys = folder / "data/brimcore/keys";
+    std::filesystem::last_write_time(keys, std::filesystem::last_write_time(keys) - std::chrono::hours(1));
+    {
+        NoFurtherFiles const guard;
+        EXPECT_NE(foreign.object()->check(0, nullptr), 0);
+    }
+    EXPECT_EQ(foreign.object()->check(0, nullptr), 0) << "the system trusts it since a moment ago";
+    EXPECT_EQ(KeyFolder::certificates().size(), 1);
     KeyFolder::remove(between.certificate.get(), false);
     EXPECT_EQ(leaf.object()->check(0, nullptr) & ZuCertificateFault::notTrusted, ZuCertificateFault::notTrusted);
 }
@@ -319,7 +352,7 @@ TEST(DsaSignature, IsTurnedIntoDerAndBack)
         EXPECT_EQ(hexOf(derFromDsaSignature(back.span()).span()), c.der) << c.what;
     }
     for (char const* const damaged : {"3106020101020102", "308206020101020102", "3006020101020202", "30060201010201",
-                                      "3006020102020101ff", "3003020101"}) {
+                                      "3006020102020101ff", "3003020101", "300402000200"}) {
         std::string const bytes = bytesOfHex(damaged);
         ZuBuffer der, untouched;
         der.assign(bytes.data(), bytes.size());

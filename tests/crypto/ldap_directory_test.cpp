@@ -10,22 +10,29 @@
 #include <arpa/inet.h>
 #include <csignal>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
 
-// Nobody listens there right now.
-unsigned int freePort()
+unsigned int bindToFreePort(int socket)
 {
-    int const socket = ::socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t size = sizeof address;
     bind(socket, reinterpret_cast<sockaddr*>(&address), size);
     getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
-    close(socket);
     return ntohs(address.sin_port);
+}
+
+// Nobody listens there right now.
+unsigned int freePort()
+{
+    int const socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    unsigned int const port = bindToFreePort(socket);
+    close(socket);
+    return port;
 }
 
 std::string entry(std::string const& name, std::string const& email,
@@ -121,8 +128,37 @@ TEST_F(Directory, ReportsWhoRefusesAndWhoIsAbsent)
     EXPECT_EQ(client->getError(), LDAP_INVALID_CREDENTIALS);
     EXPECT_FALSE(client->open(nullptr, freePort(), nullptr, nullptr, 0, 1));
     EXPECT_NE(client->getError(), 0);
+    std::wstring const hosts = L"127.0.0.1:" + std::to_wstring(freePort()) + L" 127.0.0.1:" + std::to_wstring(port);
+    EXPECT_TRUE(client->open(hosts.c_str(), freePort(), nullptr, nullptr, 0, 1)) << "the second one answers";
     client->close();
     EXPECT_EQ(statusOf([&] { search(ZuLdapSearch::everything, nullptr); }), 103);
+}
+
+// The second message to a server that has reset the connection would end the process.
+TEST(DirectoryClient, SurvivesALostConnection)
+{
+    int const socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    unsigned int const port = bindToFreePort(socket);
+    listen(socket, 1);
+    int peer = -1;
+    std::thread server([&] {
+        constexpr char welcome[] = "\x30\x0c\x02\x01\x01\x61\x07\x0a\x01\0\x04\0\x04";
+        char request[100];
+        peer = accept(socket, nullptr, nullptr);
+        EXPECT_GT(recv(peer, request, sizeof request, 0), 0);
+        EXPECT_EQ(send(peer, welcome, sizeof welcome, 0), sizeof welcome);
+    });
+    auto const client = CertificateLdap::create(makeObject<TestSession>());
+    EXPECT_TRUE(client->open(nullptr, port, nullptr, nullptr, 0, ZuLdapFlag::version3));
+    server.join();
+    linger const reset = {1, 0};
+    setsockopt(peer, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+    close(peer);
+    close(socket);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_FALSE(client->search(L"", 2, ZuLdapSearch::everything, nullptr, 0));
+        EXPECT_EQ(client->getError(), static_cast<unsigned int>(LDAP_SERVER_DOWN));
+    }
 }
 
 } // namespace

@@ -26,7 +26,8 @@ inline constexpr unsigned int email = 3;
 
 class BRIMCORE_API ZuCertificateLdap : public ZuObject {
 public:
-    // Without a host: this machine. False when the server can't be reached or refuses the login.
+    // Without a host: this machine. Of several, separated by spaces, the first that answers; "host:port" names another
+    // port. False when no server can be reached, or it refuses the login.
     virtual bool open(wchar_t const* host, unsigned int port, wchar_t const* user, wchar_t const* password,
                       unsigned int reserved, unsigned int flags) = 0;
     virtual void close() = 0;

@@ -1,5 +1,7 @@
 #include "crypto/certificates/distinguished_name.h"
 
+#include "crypto/provider/openssl_binding.h"
+
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <openssl/x509v3.h>
@@ -49,6 +51,7 @@ std::wstring printName(X509_NAME const* name, bool oneLine)
 
 bool findAlternativeName(X509* certificate, bool ofIssuer, std::function<bool(GENERAL_NAME const&)> const& isRight)
 {
+    ExpectedErrors const errors;
     int const extension = ofIssuer ? NID_issuer_alt_name : NID_subject_alt_name;
     for (int i = -1; (i = X509_get_ext_by_NID(certificate, extension, i)) >= 0;) {
         OpenSslPtr<GENERAL_NAMES, GENERAL_NAMES_free> const names(

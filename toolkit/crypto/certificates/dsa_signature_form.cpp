@@ -29,7 +29,7 @@ void appendInteger(std::vector<unsigned char>& der, std::span<unsigned char cons
 // Takes an integer off the front: its content, the most significant byte first.
 std::optional<std::span<unsigned char const>> takeInteger(std::span<unsigned char const>& der)
 {
-    if (der.size() < 2 || der[0] != integerTag || der[1] >= 0x80 || der[1] > der.size() - 2)
+    if (der.size() < 2 || der[0] != integerTag || der[1] == 0 || der[1] >= 0x80 || der[1] > der.size() - 2)
         return std::nullopt;
     auto const content = der.subspan(2, der[1]);
     der = der.subspan(2 + content.size());

@@ -279,6 +279,7 @@ unsigned int BaseCertOpenSSL::getFlags()
 // Old certificates say it in other ways than the basic constraints, the most reliable first.
 bool BaseCertOpenSSL::isAuthority()
 {
+    ExpectedErrors const errors;
     X509* const certificate = getX509();
     std::uint32_t const extensions = X509_get_extension_flags(certificate);
     if (extensions & EXFLAG_BCONS)

@@ -23,9 +23,13 @@ struct Findings {
             certificates.push_back(std::move(own));
     }
 
+    // Empty for so many that nobody has them: a hostile file would keep the machine comparing for hours.
     std::vector<Identity> identities()
     {
+        constexpr std::size_t mostComparisons = 1'000'000;
         std::vector<Identity> found;
+        if (certificates.size() * keys.size() > mostComparisons)
+            return found;
         for (X509Ptr& certificate : certificates) {
             auto const key = std::ranges::find_if(keys, [&](EvpKeyPtr const& candidate) {
                 return X509_check_private_key(certificate.get(), candidate.get()) == 1;

@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <fstream>
+#include <mutex>
 #include <pwd.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -109,6 +110,8 @@ bool writeFile(fs::path const& path, std::span<unsigned char const> content)
         fs::remove(unfinished, error);
         return false;
     }
+    // The file that the key came from may be deleted next, and then the power fail.
+    ::fsync(folder.number());
     return true;
 }
 
@@ -149,6 +152,41 @@ ZuBuffer encryptKey(EVP_PKEY* key, std::span<unsigned char const> passphrase)
     return encrypted;
 }
 
+// Every check of a certificate looks through those in the folder, so they are only read again when it has changed.
+class FolderReader {
+public:
+    std::vector<X509Ptr> const& read(fs::path const& folder)
+    {
+        std::error_code error;
+        fs::file_time_type const now = fs::file_time_type::clock::now();
+        fs::file_time_type const changed = fs::last_write_time(folder, error);
+        if (!error && isSettled_ && folder == folder_ && changed == changed_)
+            return certificates_;
+        certificates_.clear();
+        bool isComplete = true;
+        for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+            if (entry->path().extension() != certificateExtension)
+                continue;
+            X509Ptr certificate = decodeCertificate(readFile(entry->path()).span());
+            if (certificate)
+                certificates_.push_back(std::move(certificate));
+            else
+                isComplete = false;
+        }
+        folder_ = folder;
+        changed_ = changed;
+        // Right after a change another one may follow that bears the same time.
+        isSettled_ = !error && isComplete && changed < now - std::chrono::seconds(1);
+        return certificates_;
+    }
+
+private:
+    fs::path folder_;
+    fs::file_time_type changed_;
+    bool isSettled_ = false;
+    std::vector<X509Ptr> certificates_;
+};
+
 std::wstring ownerOf(X509* certificate)
 {
     return nameAttribute(X509_get_subject_name(certificate), NID_commonName).value_or(L"");
@@ -181,14 +219,12 @@ std::vector<Identity> KeyFolder::identities(ZuSession* session)
 
 std::vector<X509Ptr> KeyFolder::certificates()
 {
+    static std::mutex mutex;
+    static FolderReader& reader = *new FolderReader;
+    std::lock_guard const lock(mutex);
     std::vector<X509Ptr> found;
-    std::error_code error;
-    for (fs::directory_iterator entry(keyFolder(), error), end; !error && entry != end; entry.increment(error)) {
-        if (entry->path().extension() != certificateExtension)
-            continue;
-        if (X509Ptr certificate = decodeCertificate(readFile(entry->path()).span()))
-            found.push_back(std::move(certificate));
-    }
+    for (X509Ptr const& certificate : reader.read(keyFolder()))
+        found.push_back(shareCertificate(certificate.get()));
     return found;
 }
 

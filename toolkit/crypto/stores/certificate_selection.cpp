@@ -59,6 +59,9 @@ bool isBetter(Candidate const& candidate, Candidate const& best, unsigned int mo
     case latestValidFitting:
         if (best.valid && !candidate.valid)
             return false;
+        // One that isn't valid yet would win below, since it ends later.
+        if (!best.valid && candidate.valid && candidate.fits)
+            return true;
         [[fallthrough]];
     case latestFitting:
         return none || (candidate.fits && (!best.fits || candidate.until > best.until));

@@ -11,6 +11,14 @@ namespace {
 
 constexpr unsigned int highestType = 5;
 
+// A renewed certificate may have a new key under the old number.
+bool hasSameKey(ZuCertificate& a, ZuCertificate& b)
+{
+    ZuBuffer own, others;
+    return a.getBlob(own, ZuCertificateInfo::publicKeySha1) && b.getBlob(others, ZuCertificateInfo::publicKeySha1) &&
+           std::ranges::equal(own.span(), others.span());
+}
+
 bool isSameCertificate(X509CertApple* a, X509CertApple* b)
 {
     return a && b && X509_cmp(a->getX509(), b->getX509()) == 0;
@@ -93,11 +101,12 @@ ZuPtr<ZuCertificate> CertStoreApple::add(ZuCertificate* certificate, unsigned in
         kept = makeObject<X509CertApple>(decodeCertificate(der.span()));
     }
 
-    // The old one goes last: a private key that isn't stored elsewhere yet would be lost.
+    // The old one goes last: a private key that isn't stored elsewhere yet would be lost. Without being asked, no other
+    // private key goes at all: something may still be encrypted for it.
     bool const stored = kept->addMeToKeychain(session_.resolve());
-    bool const replaces =
-        old && stored &&
-        (disposition == replace || (disposition == replaceOlder && validSince(*certificate) > validSince(*old)));
+    bool const isRenewed = old && disposition == replaceOlder && validSince(*certificate) > validSince(*old) &&
+                           (!identities_ || hasSameKey(*certificate, *old));
+    bool const replaces = old && stored && (disposition == replace || isRenewed);
     if (replaces) {
         auto* const oldKept = interfaceOf<X509CertApple>(static_cast<ZuCertificate*>(old));
         memory_->removeCertificate(old);

@@ -1,12 +1,15 @@
 #include "crypto/stores/ldap_directory.h"
 
 #include "crypto/stores/base_certificate_store.h"
+#include "foundation/files/broken_pipe.h"
 
 #include <Brimcore/crypto/certificate_functions.h>
 #include <Brimcore/foundation/text_conversion.h>
 #include <Brimcore/foundation/text_functions.h>
 
+#include <algorithm>
 #include <memory>
+#include <sstream>
 
 namespace {
 
@@ -25,14 +28,20 @@ char const* orNone(std::string const& text)
     return text.empty() ? nullptr : text.c_str();
 }
 
-std::string addressOf(wchar_t const* host, unsigned int port)
+// The first host that answers is taken. Each may name a port of its own.
+std::string addressesOf(wchar_t const* hosts, unsigned int port)
 {
-    std::string name = host ? utf8(host) : "127.0.0.1";
-    if (name.empty())
-        return name;
-    if (name.find(':') != name.npos && name.front() != '[')
-        name = '[' + name + ']';
-    return "ldap://" + name + ':' + std::to_string(port ? port : defaultPort);
+    std::istringstream names(hosts ? utf8(hosts) : "127.0.0.1");
+    std::string addresses;
+    for (std::string name; names >> name;) {
+        if (std::ranges::count(name, ':') > 1 && name.front() != '[')
+            name = '[' + name + ']';
+        std::size_t const colon = name.find(':', name.rfind(']') + 1);
+        if (colon == name.npos)
+            name += ':' + std::to_string(port ? port : defaultPort);
+        addresses += (addresses.empty() ? "ldap://" : " ldap://") + name;
+    }
+    return addresses;
 }
 
 // A value may hold what means something in a filter.
@@ -99,9 +108,11 @@ bool CertificateLdap::open(wchar_t const* host, unsigned int port, wchar_t const
     close();
     if (flags & ~knownFlags)
         throw ZuException(ZuStatus::invalidArgument);
-    std::string const address = addressOf(host, port);
-    if (!succeeded(ldap_initialize(&connection_, orNone(address))))
+    std::string const addresses = addressesOf(host, port);
+    if (!succeeded(ldap_initialize(&connection_, orNone(addresses))))
         return false;
+    // The library writes to its socket as to a pipe. Servers and firewalls drop connections that were idle for long.
+    BrokenPipeAsError const guard(true);
     int const version = LDAP_VERSION3;
     if ((flags & (ZuLdapFlag::version3 | ZuLdapFlag::saslBind)) &&
         !succeeded(ldap_set_option(connection_, LDAP_OPT_PROTOCOL_VERSION, &version)))
@@ -117,8 +128,10 @@ bool CertificateLdap::open(wchar_t const* host, unsigned int port, wchar_t const
 
 void CertificateLdap::close()
 {
-    if (connection_)
-        error_ = ldap_unbind_ext_s(std::exchange(connection_, nullptr), nullptr, nullptr);
+    if (!connection_)
+        return;
+    BrokenPipeAsError const guard(true);
+    error_ = ldap_unbind_ext_s(std::exchange(connection_, nullptr), nullptr, nullptr);
 }
 
 ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> CertificateLdap::search(wchar_t const* base, unsigned int scope,
@@ -135,6 +148,7 @@ ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> CertificateLdap::search(wchar_t co
     char binary[] = "userCertificate;binary";
     char* attributes[] = {certificate, binary, nullptr};
     LDAPMessage* answer = nullptr;
+    BrokenPipeAsError const guard(true);
     int const result = ldap_search_ext_s(connection_, orNone(start), scope, orNone(filter), attributes, 0, nullptr,
                                          nullptr, nullptr, LDAP_NO_LIMIT, &answer);
     std::unique_ptr<LDAPMessage, LdapDeleter<ldap_msgfree>> const owner(answer);

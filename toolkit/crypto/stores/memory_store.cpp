@@ -210,8 +210,11 @@ bool CertStoreCollection::removeCertificate(ZuCertificate* certificate)
     auto* const list = listFor(base);
     if (!list)
         throw ZuException(ZuStatus::invalidArgument);
-    auto const found =
-        std::ranges::find_if(*list, [&](ZuPtr<BaseCert> const& element) { return element->isEqual(certificate); });
+    // Another one may bear the same number.
+    auto found = std::find(list->begin(), list->end(), &base);
+    if (found == list->end())
+        found =
+            std::ranges::find_if(*list, [&](ZuPtr<BaseCert> const& element) { return element->isEqual(certificate); });
     if (found == list->end())
         return false;
     list->erase(found);
