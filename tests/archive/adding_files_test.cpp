@@ -145,6 +145,13 @@ TEST_F(AddingFiles, FollowedLinksEnd)
     EXPECT_EQ(pack({source / "top"}, storing(ZuItemOption::storeFolders | ZuItemOption::followLinks)),
               (std::set<std::string>{"top/", "top/alias", "top/file", "top/sub/", "top/sub/up/", "top/sub/up/top/"}));
     EXPECT_EQ(readAll(newContext()), (Files{{"top/file", "content"}, {"top/alias", "content"}}));
+
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    writer->addFilePattern(context, wide(source / "top/al*").c_str(), nullptr, storing(ZuItemOption::followLinks),
+                           nullptr, ZuAddFlag::storePaths);
+    writer->saveFile(context, 0);
+    EXPECT_EQ(readAll(newContext()), (Files{{"top/alias", "content"}}));
 }
 
 TEST_F(AddingFiles, WhatCantBeReadIsReportedAndLeftOut)
