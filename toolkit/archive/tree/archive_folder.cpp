@@ -207,6 +207,8 @@ ZuArchiveItemUpdate* ArchiveFolder::insertItem(ZuArchiveItemUpdate* item, unsign
             return nullptr;
         }
     }
+    if (linkKindOf(item) == ZU_LINK_SYMBOLIC)
+        folderFlags_ |= hasLinks;
     item->setParentFolder(owner_);
     return item;
 }
@@ -236,7 +238,8 @@ ArchiveFolderItem* ArchiveFolder::insertFolder(ArchiveFolderItem* entry, unsigne
     }
     entry->getFolder().setOwner(entry, root_);
     entry->getFolder().depth_ = depth_ + 1;
-    entry->getFolder().setFolderFlags(folderFlags_);
+    // It may come with its contents.
+    entry->getFolder().setFolderFlags(folderFlags_ | (entry->getFolder().folderFlags_ & hasLinks));
     entry->setParentFolder(owner_);
     return entry;
 }
@@ -293,6 +296,16 @@ bool isDots(std::wstring_view name)
     return name == L"." || name == L"..";
 }
 
+// Whether a way to the last component leads through dots, which no folder can be called.
+bool passesDots(std::wstring_view path)
+{
+    for (std::size_t start = 0, slash; (slash = path.find(L'/', start)) != path.npos; start = slash + 1) {
+        if (isDots(path.substr(start, slash - start)))
+            return true;
+    }
+    return false;
+}
+
 // Whether trimming would leave the path as it is. Names that begin with a dot are rare enough to try it.
 bool isTrimmed(std::wstring_view path)
 {
@@ -325,7 +338,7 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
 
     ArchiveFolder* start = this;
     unsigned int trimmed = 0;
-    if (!(flags & ZuAddItem::asIs) && !isTrimmed(path)) {
+    if ((flags & ZuAddItem::asIs) ? passesDots(path) : !isTrimmed(path)) {
         ZuString rest;
         start = trimPath(rest, path.c_str(), &trimmed);
         path = rest.view();
@@ -340,17 +353,13 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
     ZuPtr<ArchiveFolderItem> entry;
     if ((item->getFlags() & ZuItemFlag::folder) || (trimmed & ZuTrimmed::endsWithSlash))
         entry = ArchiveFolderItem::create(item);
-    if (linkKindOf(item) == ZU_LINK_SYMBOLIC)
-        folder->folderFlags_ |= hasLinks;
-
     std::wstring name(last, length);
     if (name.empty() || dots) {
         if ((flags & ZuAddItem::skipEmpty) && item->getSize() == 0)
             return nullptr;
-        if (dots || (flags & ZuAddItem::number)) {
-            name = L"no_name";
-            item->setFlags(ZuItemFlag::renamed, 0);
-        }
+        // Readers take an entry without a name for the end of the directory.
+        name = L"no_name";
+        item->setFlags(ZuItemFlag::renamed, 0);
     }
     if (ZuString::compare(item->getName(), name.c_str()) != 0)
         item->setName(name.c_str());
