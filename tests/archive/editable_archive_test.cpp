@@ -830,6 +830,16 @@ TEST_F(EditableArchive, PlacesNewFilesByTheRules)
         save(edited, context);
         EXPECT_EQ(readAll(context), row.expected) << row.what;
     }
+    // A deleted folder is still there for what it holds.
+    {
+        makeArchive({{"a/b", "old"}});
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        edited->modifyItemFlags(context, edited->findItem(L"a", ZuItemFlag::any), ZuItemFlag::deleted, 0, false);
+        EXPECT_FALSE(addFile(edited, context, "a", adding(ZU_OVERWRITE_NEVER)));
+        save(edited, context);
+        EXPECT_EQ(readAll(context), (Files{{"a/b", "old"}}));
+    }
     // Freshening takes in nothing new.
     ZuPtr<ZuArchiveContext> const context = newContext();
     writeFile(folder / "b", "b");
@@ -882,9 +892,11 @@ TEST_F(EditableArchive, RefusesImpossibleMoves)
     std::filesystem::create_symlink("a/b", folder / "way");
     ASSERT_TRUE(addFile(edited, context, "way", adding()));
     save(edited, context);
-    edited = open(context);
-    ASSERT_TRUE(edited->findItem(L"way/c", ZuItemFlag::any));
-    EXPECT_EQ(rename(L"a", nullptr, L"way/x"), ZuStatus::invalidTarget);
+    for (char const* const when : {"just saved", "opened anew"}) {
+        EXPECT_TRUE(edited->findItem(L"way/c", ZuItemFlag::any)) << when;
+        EXPECT_EQ(rename(L"a", nullptr, L"way/x"), ZuStatus::invalidTarget) << when;
+        edited = open(context);
+    }
     save(edited, context);
     EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"a/b/c", "d", "e", "way"}));
 }
