@@ -278,6 +278,37 @@ TEST_F(AddingFiles, ReadsWhatTellsNoSize)
               "");
 }
 
+// They share the tree of the finished archive.
+TEST_F(AddingFiles, ReaderAndWriterOutliveEachOther)
+{
+    fs::create_directories(source / "top/sub");
+    writeFile(source / "top/file", "content");
+    auto const pathOf = [](ZuArchiveItem* item) {
+        ZuString path;
+        item->getFullName(path, nullptr, true);
+        return path;
+    };
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR, ZU_ARCHIVE_TAR_GZIP}) {
+        ZuPtr<ZuCreateArchiveFile> writer =
+            zuCreateArchiveFile(session, context, wide(archive).c_str(), type, nullptr, nullptr);
+        writer->addFile(context, wide(source / "top").c_str(), nullptr, nullptr, storing(), nullptr, wholeTree);
+        writer->saveFile(context, 0);
+        EXPECT_TRUE(pathOf(writer->findItem(L"top/file", ZuItemFlag::file)) == L"top/file") << type;
+
+        writer = zuCreateArchiveFile(session, context, wide(archive).c_str(), type, nullptr, nullptr);
+        writer->addFile(context, wide(source / "top").c_str(), nullptr, nullptr, storing(), nullptr, wholeTree);
+        ZuPtr<ZuExtractArchiveFile> const reader = writer->saveFile(context, 0);
+        writer = nullptr;
+        auto* const sub = interfaceOf<ZuArchiveFolder>(reader->findItem(L"top/sub", ZuItemFlag::folder));
+        EXPECT_TRUE(pathOf(sub->findItem(L"/top/file", ZuItemFlag::file)) == L"top/file") << type;
+        TemporaryFolder const target;
+        reader->extractFilePattern(context, L"*", wide(target.path()).c_str(), nullptr, nullptr, nullptr,
+                                   ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
+        EXPECT_EQ(readFile(target / "top/file"), "content") << type;
+    }
+}
+
 // It would take in its own end, and never reach it.
 TEST_F(AddingFiles, ArchiveLeavesItselfOut)
 {

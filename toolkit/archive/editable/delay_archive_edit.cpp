@@ -409,10 +409,8 @@ namespace {
 // Whether the folder lies in the entry, or is its own.
 bool isInside(ArchiveFolder* folder, ArchiveFolderItem* entry)
 {
-    while (folder && folder != &entry->getFolder()) {
-        auto* const owner = interfaceOf<ZuArchiveFolderItem>(folder->getOwner());
-        folder = owner ? interfaceOf<ArchiveFolder>(static_cast<ZuArchiveItem*>(owner)->getParentFolder()) : nullptr;
-    }
+    while (folder && folder != &entry->getFolder())
+        folder = folder->getFolderAbove();
     return folder != nullptr;
 }
 

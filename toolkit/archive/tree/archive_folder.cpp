@@ -26,6 +26,25 @@ void* ArchiveFolder::getInterface(unsigned int id)
     return partOf<ZuArchiveFolder, ArchiveFolder>(this, id);
 }
 
+void ArchiveFolder::setOwner(ZuArchiveFolder* owner)
+{
+    auto const move = [&](auto* child) {
+        // An editable archive may have taken it into a tree of its own.
+        if (child->getParentFolder() == owner_)
+            child->setParentFolder(owner);
+        return true;
+    };
+    folders_.every(move);
+    items_.every(move);
+    owner_ = owner;
+}
+
+ArchiveFolder* ArchiveFolder::getFolderAbove() const
+{
+    auto* const entry = interfaceOf<ZuArchiveItem>(owner_);
+    return entry ? interfaceOf<ArchiveFolder>(entry->getParentFolder()) : nullptr;
+}
+
 ZuPtr<ZuIterator> ArchiveFolder::itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort, unsigned int exclude)
 {
     return flags == 0 ? nullptr : createItemIterator(this, flags, recurse, sort, exclude);
@@ -98,18 +117,14 @@ ArchiveFolder* ArchiveFolder::trimPath(ZuString& out, wchar_t const* path, unsig
     ArchiveFolder* start = this;
     if (!owner_)
         return start;
-    if (trimmed & ZuTrimmed::madeRelative) {
-        if (auto* const top = interfaceOf<ArchiveFolder>(root_))
-            start = top;
-    }
-    if (trimmed & ZuTrimmed::droppedDotDot) {
-        for (unsigned int levels = trimmed >> 16; levels > 0; --levels) {
-            auto* const entry = interfaceOf<ZuArchiveItem>(start->owner_);
-            auto* const parent = entry ? interfaceOf<ArchiveFolder>(entry->getParentFolder()) : nullptr;
-            if (!parent)
-                break;
-            start = parent;
-        }
+    unsigned int levels = (trimmed & ZuTrimmed::madeRelative)    ? -1 // to the top
+                          : (trimmed & ZuTrimmed::droppedDotDot) ? trimmed >> 16
+                                                                 : 0;
+    for (; levels > 0; --levels) {
+        ArchiveFolder* const above = start->getFolderAbove();
+        if (!above)
+            break;
+        start = above;
     }
     return start;
 }
@@ -236,7 +251,6 @@ ArchiveFolderItem* ArchiveFolder::insertFolder(ArchiveFolderItem* entry, unsigne
             folders_.replace(place, entry);
         }
     }
-    entry->getFolder().setOwner(entry, root_);
     entry->getFolder().depth_ = depth_ + 1;
     // It may come with its contents.
     entry->getFolder().setFolderFlags(folderFlags_ | (entry->getFolder().folderFlags_ & hasLinks));
