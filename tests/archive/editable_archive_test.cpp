@@ -870,8 +870,13 @@ TEST_F(EditableArchive, ChangesMetadataInPlace)
     EXPECT_TRUE(ZuString(again->getComment()) == L"a note");
     EXPECT_TRUE(again->getDate(ZU_DATE_MODIFY) == ZuDate(2001, 2, 3, 4, 5, 6));
     edited->setComment(L"");
+    // Only the path of its file tells of the folder.
+    ZuStat mode(nullptr, 0);
+    mode.setAttributes(0040700u << 16 | ZuAttribute::folder);
+    edited->modifyItem(context, edited->findItem(L"b", ZuItemFlag::folder), &mode, nullptr, nullptr, nullptr);
     save(edited, context);
     EXPECT_EQ(runCommand("unzip -z '" + archive.native() + "'").output.find("all of it"), std::string::npos);
+    EXPECT_EQ(edited->findItem(L"b", ZuItemFlag::folder)->getAttributes() >> 16, 0040700u);
 }
 
 TEST_F(EditableArchive, RefusesImpossibleMoves)

@@ -127,8 +127,9 @@ DelayArchive::Placement DelayArchive::placeItem(ArchiveContext* context, ZuStat&
     bool const reuses = (flags & ZuAddFlag::reuseFolder) || mode != ZU_PROCESS_ALL;
     if (reuses && stat.isFolder() && existing && (existing->getFlags() & ZuItemFlag::folder)) {
         // A deleted folder, or one without an entry, would be saved without what is known of the new one.
-        bool const hasEntry = !(existing->getFlags() & (ZuItemFlag::deleted | ZuItemFlag::virtualFolder));
-        placement.decision = hasEntry || isImplied(stat, options) ? Placement::reuse : Placement::replace;
+        bool const lacksEntry = existing->getFlags() & (ZuItemFlag::deleted | ZuItemFlag::virtualFolder);
+        bool const givesEntry = mode != ZU_PROCESS_FRESHEN && !isImplied(stat, options);
+        placement.decision = lacksEntry && givesEntry ? Placement::replace : Placement::reuse;
         return placement;
     }
     if (mode != ZU_PROCESS_ALL) {
@@ -287,8 +288,11 @@ ZuArchiveItem* DelayArchive::changeIdentity(ZuArchiveItem* item, ZuStat& stat, Z
     // With metadata of its own a folder becomes an entry.
     bool const isVirtual = item && (item->getFlags() & ZuItemFlag::virtualFolder);
     if (auto* const entry = isVirtual ? interfaceOf<ArchiveFolderItem>(item) : nullptr) {
-        ZuPtr<DelayArchiveItem> const real = DelayArchiveItem::create(stat);
-        real->setName(entry->getName());
+        // Of which nothing is stored without a date.
+        ZuStat described(nullptr, ZuStatField::modifyDate);
+        described.copy(stat);
+        described.setName(entry->getName());
+        ZuPtr<DelayArchiveItem> const real = DelayArchiveItem::create(described);
         real->setFlags(ZuItemFlag::folder, 0);
         entry->convertToReal(real);
     }
