@@ -145,6 +145,13 @@ TEST_F(AddingFiles, FollowedLinksEnd)
     EXPECT_EQ(pack({source / "top"}, storing(ZuItemOption::storeFolders | ZuItemOption::followLinks)),
               (std::set<std::string>{"top/", "top/alias", "top/file", "top/sub/", "top/sub/up/", "top/sub/up/top/"}));
     EXPECT_EQ(readAll(newContext()), (Files{{"top/file", "content"}, {"top/alias", "content"}}));
+
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    writer->addFilePattern(context, wide(source / "top/al*").c_str(), nullptr, storing(ZuItemOption::followLinks),
+                           nullptr, ZuAddFlag::storePaths);
+    writer->saveFile(context, 0);
+    EXPECT_EQ(readAll(newContext()), (Files{{"top/alias", "content"}}));
 }
 
 TEST_F(AddingFiles, WhatCantBeReadIsReportedAndLeftOut)
@@ -269,6 +276,37 @@ TEST_F(AddingFiles, ReadsWhatTellsNoSize)
     writer->saveFile(context, 0);
     EXPECT_EQ(difference(readAll(newContext()), {{"version", readFile("/proc/version")}, {"from the pipe", content}}),
               "");
+}
+
+// They share the tree of the finished archive.
+TEST_F(AddingFiles, ReaderAndWriterOutliveEachOther)
+{
+    fs::create_directories(source / "top/sub");
+    writeFile(source / "top/file", "content");
+    auto const pathOf = [](ZuArchiveItem* item) {
+        ZuString path;
+        item->getFullName(path, nullptr, true);
+        return path;
+    };
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR, ZU_ARCHIVE_TAR_GZIP}) {
+        ZuPtr<ZuCreateArchiveFile> writer =
+            zuCreateArchiveFile(session, context, wide(archive).c_str(), type, nullptr, nullptr);
+        writer->addFile(context, wide(source / "top").c_str(), nullptr, nullptr, storing(), nullptr, wholeTree);
+        writer->saveFile(context, 0);
+        EXPECT_TRUE(pathOf(writer->findItem(L"top/file", ZuItemFlag::file)) == L"top/file") << type;
+
+        writer = zuCreateArchiveFile(session, context, wide(archive).c_str(), type, nullptr, nullptr);
+        writer->addFile(context, wide(source / "top").c_str(), nullptr, nullptr, storing(), nullptr, wholeTree);
+        ZuPtr<ZuExtractArchiveFile> const reader = writer->saveFile(context, 0);
+        writer = nullptr;
+        auto* const sub = interfaceOf<ZuArchiveFolder>(reader->findItem(L"top/sub", ZuItemFlag::folder));
+        EXPECT_TRUE(pathOf(sub->findItem(L"/top/file", ZuItemFlag::file)) == L"top/file") << type;
+        TemporaryFolder const target;
+        reader->extractFilePattern(context, L"*", wide(target.path()).c_str(), nullptr, nullptr, nullptr,
+                                   ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
+        EXPECT_EQ(readFile(target / "top/file"), "content") << type;
+    }
 }
 
 // It would take in its own end, and never reach it.

@@ -5,6 +5,8 @@
 #include <Brimcore/archive/filter_listener.h>
 #include <Brimcore/archive/items/data_link.h>
 
+#include <sys/stat.h>
+
 #include <algorithm>
 
 namespace {
@@ -716,6 +718,27 @@ TEST_F(EditableArchive, ReadsWhatIsNotSavedYet)
     expect(edited);
 }
 
+TEST_F(EditableArchive, DoesntWaitForPipes)
+{
+    makeArchive({{"old", "old"}});
+    ASSERT_EQ(::mkfifo((folder / "pipe").c_str(), 0600), 0);
+    writeFile(folder / "old", "new");
+    writeFile(folder / "added", "new");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    for (char const* const name : {"pipe", "old", "added"})
+        ASSERT_TRUE(addFile(edited, context, name, adding()));
+    EXPECT_FALSE(edited->extractStream(context, edited->findItem(L"pipe", ZuItemFlag::any), 0));
+    // Somebody puts pipes in the places of the files.
+    for (char const* const name : {"old", "added"}) {
+        std::filesystem::remove(folder / name);
+        ASSERT_EQ(::mkfifo((folder / name).c_str(), 0600), 0);
+    }
+    save(edited, context);
+    EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"old", "pipe"}));
+    EXPECT_EQ(readAll(context), (Files{{"old", "old"}}));
+}
+
 TEST_F(EditableArchive, CrossesFileSystemsAndWipesTheOldFile)
 {
     // Memory on most systems; where it is the same file system, the case is an ordinary one.
@@ -830,6 +853,16 @@ TEST_F(EditableArchive, PlacesNewFilesByTheRules)
         save(edited, context);
         EXPECT_EQ(readAll(context), row.expected) << row.what;
     }
+    // A deleted folder is still there for what it holds.
+    {
+        makeArchive({{"a/b", "old"}});
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        edited->modifyItemFlags(context, edited->findItem(L"a", ZuItemFlag::any), ZuItemFlag::deleted, 0, false);
+        EXPECT_FALSE(addFile(edited, context, "a", adding(ZU_OVERWRITE_NEVER)));
+        save(edited, context);
+        EXPECT_EQ(readAll(context), (Files{{"a/b", "old"}}));
+    }
     // Freshening takes in nothing new.
     ZuPtr<ZuArchiveContext> const context = newContext();
     writeFile(folder / "b", "b");
@@ -860,8 +893,15 @@ TEST_F(EditableArchive, ChangesMetadataInPlace)
     EXPECT_TRUE(ZuString(again->getComment()) == L"a note");
     EXPECT_TRUE(again->getDate(ZU_DATE_MODIFY) == ZuDate(2001, 2, 3, 4, 5, 6));
     edited->setComment(L"");
+    // Only the path of its file tells of the folder.
+    ZuStat mode(nullptr, 0);
+    mode.setAttributes(0040700u << 16 | ZuAttribute::folder);
+    mode.setSize(4096);
+    edited->modifyItem(context, edited->findItem(L"b", ZuItemFlag::folder), &mode, nullptr, nullptr, nullptr);
     save(edited, context);
     EXPECT_EQ(runCommand("unzip -z '" + archive.native() + "'").output.find("all of it"), std::string::npos);
+    EXPECT_EQ(edited->findItem(L"b", ZuItemFlag::folder)->getAttributes() >> 16, 0040700u);
+    EXPECT_EQ(runCommand("unzip -tqq '" + archive.native() + "'").output, "");
 }
 
 TEST_F(EditableArchive, RefusesImpossibleMoves)
@@ -882,9 +922,11 @@ TEST_F(EditableArchive, RefusesImpossibleMoves)
     std::filesystem::create_symlink("a/b", folder / "way");
     ASSERT_TRUE(addFile(edited, context, "way", adding()));
     save(edited, context);
-    edited = open(context);
-    ASSERT_TRUE(edited->findItem(L"way/c", ZuItemFlag::any));
-    EXPECT_EQ(rename(L"a", nullptr, L"way/x"), ZuStatus::invalidTarget);
+    for (char const* const when : {"just saved", "opened anew"}) {
+        EXPECT_TRUE(edited->findItem(L"way/c", ZuItemFlag::any)) << when;
+        EXPECT_EQ(rename(L"a", nullptr, L"way/x"), ZuStatus::invalidTarget) << when;
+        edited = open(context);
+    }
     save(edited, context);
     EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"a/b/c", "d", "e", "way"}));
 }

@@ -1,9 +1,11 @@
 // Somebody works with an archive, step by step at random. Whatever the order, it holds in the end what a plain list of
-// names and contents says.
+// names and contents says. A folder that was added stands there too, with a slash and its mode.
 
 #include "zip/zip_fixture.h"
 
 #include <Brimcore/archive/items/data_link.h>
+
+#include <sys/stat.h>
 
 #include <cstdlib>
 
@@ -81,14 +83,20 @@ protected:
             return;
         steps += "add folder " + path + '\n';
         fs::path const source = folder / ("folder" + std::to_string(++sources));
-        fs::create_directory(source);
-        writeFile(source / "a", "in a folder");
+        mode_t const mode = pick(2) ? 0710 : 0701;
+        ::mkdir(source.c_str(), mode);
+        bool const isEmpty = pick(2);
+        if (!isEmpty)
+            writeFile(source / "a", "in a folder");
         edited->addFile(context, wide(source).c_str(), nullptr, wideFromNative(path).c_str(), adding(), nullptr,
-                        ZuAddFlag::recurse);
-        // One that was there keeps what else is in it.
+                        ZuAddFlag::recurse | ZuAddFlag::reuseFolder);
+        // One that was there keeps its mode, and what else is in it.
         files.erase(path);
-        erase(files, path + "/a");
-        files[path + "/a"] = "in a folder";
+        files.try_emplace(path + '/', std::to_string(mode));
+        if (!isEmpty) {
+            erase(files, path + "/a");
+            files[path + "/a"] = "in a folder";
+        }
     }
 
     void remove()
@@ -185,7 +193,7 @@ protected:
         ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
         Files copied;
         for (auto const& [path, content] : files) {
-            if (pick(3) == 0)
+            if (path.ends_with('/') || pick(3) == 0)
                 continue;
             ZuArchiveItem* const item = source->findItem(wideFromNative(path).c_str(), ZuItemFlag::file);
             ZuStat name(wideFromNative(path).c_str(), ZuStatField::name);
@@ -197,16 +205,28 @@ protected:
         archive = own;
     }
 
-    Files extractUnsaved()
+    Files extract(ZuExtractArchiveFile* from)
     {
         TemporaryFolder const target;
-        edited->extractFilePattern(context, L"*", wide(target.path()).c_str(), nullptr, nullptr, nullptr, wholeTree);
+        ZuPtr<ZuArchiveContext> const reading = newContext();
+        log = makeObject<ExtractionLog>();
+        reading->addProgressListener(log);
+        from->extractFilePattern(reading, L"*", wide(target.path()).c_str(), nullptr, nullptr, nullptr, wholeTree);
         Files found;
         for (auto const& entry : fs::recursive_directory_iterator(target.path())) {
+            std::string const path = entry.path().lexically_relative(target.path());
+            auto const mode = static_cast<unsigned int>(entry.status().permissions());
             if (entry.is_regular_file())
-                found[entry.path().lexically_relative(target.path())] = readFile(entry.path());
+                found[path] = readFile(entry.path());
+            else if (mode == 0710 || mode == 0701)
+                found[path + '/'] = std::to_string(mode);
         }
         return found;
+    }
+
+    Files extractSaved()
+    {
+        return extract(zuOpenArchiveFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr));
     }
 
     void play(unsigned int seed)
@@ -215,7 +235,6 @@ protected:
         files = {{"a", "first"}, {"d/b", "second"}};
         steps.clear();
         context = newContext();
-        log = makeObject<ExtractionLog>();
         ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
         for (auto const& [name, content] : files)
             add(context, writer, wideFromNative(name), content, itemOptions());
@@ -224,9 +243,9 @@ protected:
         for (int round = 0; round < 6 && !HasFailure(); ++round) {
             for (unsigned int count = 1 + pick(6); count > 0; --count)
                 edit();
-            ASSERT_EQ(difference(extractUnsaved(), files), "") << "seed " << seed << '\n' << steps;
+            ASSERT_EQ(difference(extract(edited), files), "") << "seed " << seed << '\n' << steps;
             save();
-            ASSERT_EQ(difference(readAll(newContext()), files), "") << "seed " << seed << '\n' << steps;
+            ASSERT_EQ(difference(extractSaved(), files), "") << "seed " << seed << '\n' << steps;
             if (pick(3) == 0)
                 copyIntoAnother();
         }

@@ -63,11 +63,12 @@ TEST_F(ItemTree, PutsEveryNameBelowItsTop)
         {L"..", 0, "no_name"},
         {L"q/..", 0, "no_name"},
         {L".", ZuAddItem::skipEmpty, "none"},
-        {L"", ZuAddItem::number, "no_name"},
+        {L"", 0, "no_name"},
         {L"/", ZuAddItem::number, "no_name"},
         {L"", ZuAddItem::skipEmpty | ZuAddItem::number, "none"},
         {L"back\\slash", 0, "back\\slash"},
         {L"..", ZuAddItem::asIs, "no_name"},
+        {L"./x/../y", ZuAddItem::asIs, "y"},
     };
     for (auto const& [name, flags, path] : cases) {
         tree->removeAll();

@@ -12,6 +12,8 @@
 
 class ExtractArchive : public ZuCounted<ZuExtractArchive> {
 public:
+    ~ExtractArchive() override;
+
     // What the reader doesn't know is asked of its stream.
     void* getInterface(unsigned int id) override;
 

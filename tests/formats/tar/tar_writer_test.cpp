@@ -163,5 +163,11 @@ TEST_F(TarWriter, ChangesArchivesOfOtherTools)
                       .output,
                   "");
         EXPECT_EQ(describe(out.path()), describe(expected.path())) << form;
+
+        ZuStat owner(nullptr, 0);
+        owner.setUserID(4321);
+        edited->modifyItem(context, edited->getItem(0, ZuItemFlag::file), &owner, nullptr, nullptr, nullptr);
+        edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+        EXPECT_NE(runCommand("tar tvf " + tar).output.find(" 4321/"), std::string::npos) << form;
     }
 }

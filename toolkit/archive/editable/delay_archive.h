@@ -137,13 +137,14 @@ private:
                            ZuItemOptions& options, unsigned int flags);
     // What an item of the same name does to a new one.
     struct Placement {
-        enum { create, replace, keep } decision;
+        enum { create, replace, reuse, keep } decision;
         ZuArchiveFolder* folder;
         ZuArchiveItem* existing;
     };
     // Numbers the record's name until the folder has none like it.
     void numberName(ZuArchiveFolder* folder, ZuStat& stat, ZU_NAME_CONVERT mode);
-    Placement placeItem(ArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuItemOptions& options);
+    Placement placeItem(ArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuItemOptions& options,
+                        unsigned int flags);
     Placement askListener(ZuItemFilterListener& listener, ZuStat& stat, Placement placement, ZuItemOptions& options);
     ZuArchiveItem* createItem(ZuStat const& stat, ZuDataLink* link, ZuArchiveFolder* folder, ZuItemOptions& options);
     void encryptAsDirectory(DelayArchiveItem& item) const;
@@ -216,6 +217,8 @@ private:
                                     ZuArchiveFolder* targetFolder);
     unsigned int saveFile(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item, ZuArchiveFolder* folder,
                           ZuStat* stat);
+    // Marked deleted, with all below it: a deleted folder is still there for what it holds.
+    static bool isGone(ZuArchiveItem* item);
     // The item's data, or those of anything below it.
     static bool isInOldArchive(ZuArchiveItem* item);
     bool endsTheSave(ZuArchiveItem* item, unsigned int status);

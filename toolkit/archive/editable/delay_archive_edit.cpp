@@ -20,6 +20,13 @@ void undelete(ZuArchiveItemUpdate* item)
         item->setFlags(ZuItemFlag::unchanged, 0);
 }
 
+// Whether a folder is there only for what it holds.
+bool isImplied(ZuStat const& folder, ZuItemOptions& options)
+{
+    constexpr unsigned short nameAndAttributes = ZuStatField::name | ZuStatField::attributes;
+    return folder.getUsageMask() == nameAndAttributes || !(options.getOptionFlags() & ZuItemOption::storeFolders);
+}
+
 } // namespace
 
 void DelayArchive::setComment(wchar_t const* comment)
@@ -112,11 +119,20 @@ void DelayArchive::numberName(ZuArchiveFolder* folder, ZuStat& stat, ZU_NAME_CON
 }
 
 DelayArchive::Placement DelayArchive::placeItem(ArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
-                                                ZuItemOptions& options)
+                                                ZuItemOptions& options, unsigned int flags)
 {
     Placement placement{Placement::create, folder, folder->findItem(stat.getName(), ZuItemFlag::any)};
     ZuArchiveItem* const existing = placement.existing;
-    if (ZU_PROCESS_MODE const mode = options.getProcessMode(); mode != ZU_PROCESS_ALL) {
+    ZU_PROCESS_MODE const mode = options.getProcessMode();
+    bool const reuses = (flags & ZuAddFlag::reuseFolder) || mode != ZU_PROCESS_ALL;
+    if (reuses && stat.isFolder() && existing && (existing->getFlags() & ZuItemFlag::folder)) {
+        // A deleted folder, or one without an entry, would be saved without what is known of the new one.
+        bool const lacksEntry = existing->getFlags() & (ZuItemFlag::deleted | ZuItemFlag::virtualFolder);
+        bool const givesEntry = mode != ZU_PROCESS_FRESHEN && !isImplied(stat, options);
+        placement.decision = lacksEntry && givesEntry ? Placement::replace : Placement::reuse;
+        return placement;
+    }
+    if (mode != ZU_PROCESS_ALL) {
         if (!existing)
             placement.decision = mode == ZU_PROCESS_FRESHEN ? Placement::keep : Placement::create;
         else
@@ -126,7 +142,7 @@ DelayArchive::Placement DelayArchive::placeItem(ArchiveContext* context, ZuStat&
     }
     if (!existing)
         return placement;
-    if (existing->getFlags() & ZuItemFlag::deleted) {
+    if (isGone(existing)) {
         placement.decision = Placement::replace;
         return placement;
     }
@@ -197,17 +213,13 @@ ZuArchiveItem* DelayArchive::newItem(ArchiveContext* context, ZuStat& stat, ZuDa
     ZuArchiveFolder* target = interfaceOf<ArchiveFolder>(folder);
     if (!target)
         target = &rootFolder_;
-    if (stat.isFolder()) {
-        ZuArchiveItem* const there = target->findItem(stat.getName(), ZuItemFlag::any);
-        bool const reuses = (flags & ZuAddFlag::reuseFolder) || options.getProcessMode() != ZU_PROCESS_ALL;
-        if (there && (there->getFlags() & ZuItemFlag::folder) && reuses)
-            return there;
-    }
     stat.setAttributes(storedAttributes(stat, &options));
 
-    Placement const placement = placeItem(context, stat, target, options);
+    Placement const placement = placeItem(context, stat, target, options, flags);
     if (placement.decision == Placement::keep)
         return nullptr;
+    if (placement.decision == Placement::reuse)
+        return placement.existing;
     if (placement.decision == Placement::create)
         return createItem(stat, link, placement.folder, options);
     // What is replaced keeps its name.
@@ -226,15 +238,13 @@ void DelayArchive::encryptAsDirectory(DelayArchiveItem& item) const
 ZuArchiveItem* DelayArchive::createItem(ZuStat const& stat, ZuDataLink* link, ZuArchiveFolder* folder,
                                         ZuItemOptions& options)
 {
-    constexpr unsigned short nameAndAttributes = ZuStatField::name | ZuStatField::attributes;
-
     ZuPtr<DelayArchiveItem> const item = DelayArchiveItem::create(stat);
     item->setDataLink(link);
     item->setOptions(&options);
     encryptAsDirectory(*item);
     if (!stat.isFolder())
         item->setFlags(ZuItemFlag::file, 0);
-    else if (stat.getUsageMask() == nameAndAttributes || !(options.getOptionFlags() & ZuItemOption::storeFolders))
+    else if (isImplied(stat, options))
         item->setFlags(ZuItemFlag::folder | ZuItemFlag::virtualFolder | ZuItemFlag::unchanged, ZuItemFlag::added);
     else
         item->setFlags(ZuItemFlag::folder, 0);
@@ -265,10 +275,10 @@ ZuArchiveItem* DelayArchive::changeKind(ZuArchiveItem* item, ZuStat& stat)
 // Makes of the item what the record says of its kind and name. Null when it can't have that name.
 ZuArchiveItem* DelayArchive::changeIdentity(ZuArchiveItem* item, ZuStat& stat, ZuArchiveFolder* folder)
 {
-    unsigned int const flags = item->getFlags();
-    if (stat.knows(ZuStatField::attributes) && (flags & (stat.isFolder() ? ZuItemFlag::file : ZuItemFlag::folder)))
-        return changeKind(item, stat);
-    if (stat.knows(ZuStatField::name)) {
+    unsigned int const otherKind = stat.isFolder() ? ZuItemFlag::file : ZuItemFlag::folder;
+    if (stat.knows(ZuStatField::attributes) && (item->getFlags() & otherKind)) {
+        item = changeKind(item, stat);
+    } else if (stat.knows(ZuStatField::name)) {
         if (stat.getName().empty())
             throw ZuException(ZuStatus::missingName);
         ZuItemCollection* const start = folder ? folder : &rootFolder_;
@@ -276,10 +286,13 @@ ZuArchiveItem* DelayArchive::changeIdentity(ZuArchiveItem* item, ZuStat& stat, Z
             item = renameItem(nullptr, item, folder, stat.getName());
     }
     // With metadata of its own a folder becomes an entry.
-    auto* const entry = (flags & ZuItemFlag::virtualFolder) ? interfaceOf<ArchiveFolderItem>(item) : nullptr;
-    if (entry) {
-        ZuPtr<DelayArchiveItem> const real = DelayArchiveItem::create(stat);
-        real->setName(entry->getName());
+    bool const isVirtual = item && (item->getFlags() & ZuItemFlag::virtualFolder);
+    if (auto* const entry = isVirtual ? interfaceOf<ArchiveFolderItem>(item) : nullptr) {
+        // Of which nothing is stored without a date.
+        ZuStat described(nullptr, ZuStatField::modifyDate);
+        described.copy(stat);
+        described.setName(entry->getName());
+        ZuPtr<DelayArchiveItem> const real = DelayArchiveItem::create(described);
         real->setFlags(ZuItemFlag::folder, 0);
         entry->convertToReal(real);
     }
@@ -400,10 +413,8 @@ namespace {
 // Whether the folder lies in the entry, or is its own.
 bool isInside(ArchiveFolder* folder, ArchiveFolderItem* entry)
 {
-    while (folder && folder != &entry->getFolder()) {
-        auto* const owner = interfaceOf<ZuArchiveFolderItem>(folder->getOwner());
-        folder = owner ? interfaceOf<ArchiveFolder>(static_cast<ZuArchiveItem*>(owner)->getParentFolder()) : nullptr;
-    }
+    while (folder && folder != &entry->getFolder())
+        folder = folder->getFolderAbove();
     return folder != nullptr;
 }
 

@@ -51,7 +51,7 @@ ZuPtr<DelayArchive> DelayArchive::create(ZuSession* session, ZU_ARCHIVE_TYPE typ
 DelayArchive::DelayArchive(ZuSession* session, ZU_ARCHIVE_TYPE type, ZuExtractArchive* source)
     : source_(source), archiveType_(type), session_(session)
 {
-    rootFolder_.setOwner(this, this);
+    rootFolder_.setOwner(this);
 }
 
 DelayArchive::~DelayArchive()

@@ -38,6 +38,14 @@ void copyAlternateStreams(ArchiveContext* context, DelayArchiveItem& item, Creat
 
 } // namespace
 
+bool DelayArchive::isGone(ZuArchiveItem* item)
+{
+    if (!(item->getFlags() & ZuItemFlag::deleted))
+        return false;
+    auto* const contents = interfaceOf<ZuArchiveFolderItem>(item) ? interfaceOf<ZuArchiveFolder>(item) : nullptr;
+    return !contents || !contents->itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, ZuItemFlag::deleted)->hasNext();
+}
+
 bool DelayArchive::isInOldArchive(ZuArchiveItem* item)
 {
     constexpr unsigned int old = ZuItemFlag::unchanged | ZuItemFlag::modified;
@@ -111,9 +119,7 @@ void DelayArchive::saveTree(ArchiveContext* context, CreateArchive* writer, ZuAr
 
     ZuPtr<ZuIterator> const folders = from->itemIterator(ZuItemFlag::folder, false, ZU_SORT_NONE, 0);
     while (ZuArchiveItem* const entry = folders->next()) {
-        auto* const contents = interfaceOf<ZuArchiveFolder>(entry);
-        bool const deleted = entry->getFlags() & ZuItemFlag::deleted;
-        if (deleted && !contents->itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, ZuItemFlag::deleted)->hasNext())
+        if (isGone(entry))
             continue;
         ZuArchiveFolder* written = nullptr;
         bool const saved = saveEntry(context, entry, 0, [&] {
@@ -124,7 +130,7 @@ void DelayArchive::saveTree(ArchiveContext* context, CreateArchive* writer, ZuAr
             return 0;
         });
         if (saved)
-            saveTree(context, writer, contents, written);
+            saveTree(context, writer, interfaceOf<ZuArchiveFolder>(entry), written);
     }
 
     constexpr unsigned int files = ZuItemFlag::file | ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;

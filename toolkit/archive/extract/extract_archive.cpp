@@ -24,6 +24,13 @@ bool verifies(unsigned int flags)
 
 } // namespace
 
+ExtractArchive::~ExtractArchive()
+{
+    // The writer that it came from may still show the tree.
+    if (rootFolder_ && rootFolder_->getOwner() == this)
+        rootFolder_->setOwner(nullptr);
+}
+
 void* ExtractArchive::getInterface(unsigned int id)
 {
     ArchiveParts const parts{archiveOptions_, itemOptions_, session_, rootFolder_, archiveStream_};

@@ -1,8 +1,13 @@
 #include "archive/links/file_link.h"
 
+#include "archive/disk/special_file.h"
 #include "archive/links/data_link_record.h"
 #include "archive/links/link_result.h"
 #include "foundation/files/file_stream.h"
+
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <sys/stat.h>
 
 ZuPtr<ZuDataLink> zuCreateDataLinkFile(wchar_t const* path)
 {
@@ -21,9 +26,18 @@ void* DataLinkFile::getInterface(unsigned int id)
     return partOf<ZuDataLink, DataLinkEx, DataLinkFile, ZuPersistMemory>(this, id);
 }
 
+// Opened like a file, a pipe waits for its other end for ever, and some devices never end.
+bool DataLinkFile::isPipeOrDevice() const
+{
+    struct stat status;
+    return ::stat(nativeFromWide(path_.view()).c_str(), &status) == 0 && isSpecialFile(status.st_mode);
+}
+
 ZuPtr<ZuStream> DataLinkFile::getStream(ZuArchiveContext*, unsigned int)
 {
     constexpr unsigned char shareWriting = 0x40;
+    if (isPipeOrDevice())
+        return {};
     unsigned int const share = (addFlags_ & shareWriting) ? 3 : 1;
     return FileStream::create(path_, ZuFileAccess::read, share, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
 }
@@ -43,6 +57,10 @@ unsigned int DataLinkFile::processLinkEx(ZuArchiveContext* context, CreateArchiv
                                          ZuArchiveItem** item)
 {
     *item = nullptr;
+    // What was a file may have been replaced since it was added.
+    unsigned int const type = stat.getMode() & S_IFMT;
+    if ((type == 0 || type == S_IFREG) && isPipeOrDevice())
+        return ZuStatus::openFailed;
     return linkResult(
         [&] { return writer->performAddFile(context, stat, folder, path_, options, flags, addFlags_, item); });
 }

@@ -45,6 +45,8 @@ public:
     unsigned int save(void* data, unsigned int size, unsigned int flags) const override;
 
 private:
+    bool isPipeOrDevice() const;
+
     ZuString path_;
     unsigned char addFlags_;
     std::optional<FileVersion> version_;

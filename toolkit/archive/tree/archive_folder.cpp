@@ -26,6 +26,25 @@ void* ArchiveFolder::getInterface(unsigned int id)
     return partOf<ZuArchiveFolder, ArchiveFolder>(this, id);
 }
 
+void ArchiveFolder::setOwner(ZuArchiveFolder* owner)
+{
+    auto const move = [&](auto* child) {
+        // An editable archive may have taken it into a tree of its own.
+        if (child->getParentFolder() == owner_)
+            child->setParentFolder(owner);
+        return true;
+    };
+    folders_.every(move);
+    items_.every(move);
+    owner_ = owner;
+}
+
+ArchiveFolder* ArchiveFolder::getFolderAbove() const
+{
+    auto* const entry = interfaceOf<ZuArchiveItem>(owner_);
+    return entry ? interfaceOf<ArchiveFolder>(entry->getParentFolder()) : nullptr;
+}
+
 ZuPtr<ZuIterator> ArchiveFolder::itemIterator(unsigned int flags, bool recurse, ZU_ITEM_SORT sort, unsigned int exclude)
 {
     return flags == 0 ? nullptr : createItemIterator(this, flags, recurse, sort, exclude);
@@ -98,18 +117,14 @@ ArchiveFolder* ArchiveFolder::trimPath(ZuString& out, wchar_t const* path, unsig
     ArchiveFolder* start = this;
     if (!owner_)
         return start;
-    if (trimmed & ZuTrimmed::madeRelative) {
-        if (auto* const top = interfaceOf<ArchiveFolder>(root_))
-            start = top;
-    }
-    if (trimmed & ZuTrimmed::droppedDotDot) {
-        for (unsigned int levels = trimmed >> 16; levels > 0; --levels) {
-            auto* const entry = interfaceOf<ZuArchiveItem>(start->owner_);
-            auto* const parent = entry ? interfaceOf<ArchiveFolder>(entry->getParentFolder()) : nullptr;
-            if (!parent)
-                break;
-            start = parent;
-        }
+    unsigned int levels = (trimmed & ZuTrimmed::madeRelative)    ? -1 // to the top
+                          : (trimmed & ZuTrimmed::droppedDotDot) ? trimmed >> 16
+                                                                 : 0;
+    for (; levels > 0; --levels) {
+        ArchiveFolder* const above = start->getFolderAbove();
+        if (!above)
+            break;
+        start = above;
     }
     return start;
 }
@@ -207,6 +222,8 @@ ZuArchiveItemUpdate* ArchiveFolder::insertItem(ZuArchiveItemUpdate* item, unsign
             return nullptr;
         }
     }
+    if (linkKindOf(item) == ZU_LINK_SYMBOLIC)
+        folderFlags_ |= hasLinks;
     item->setParentFolder(owner_);
     return item;
 }
@@ -234,9 +251,9 @@ ArchiveFolderItem* ArchiveFolder::insertFolder(ArchiveFolderItem* entry, unsigne
             folders_.replace(place, entry);
         }
     }
-    entry->getFolder().setOwner(entry, root_);
     entry->getFolder().depth_ = depth_ + 1;
-    entry->getFolder().setFolderFlags(folderFlags_);
+    // It may come with its contents.
+    entry->getFolder().setFolderFlags(folderFlags_ | (entry->getFolder().folderFlags_ & hasLinks));
     entry->setParentFolder(owner_);
     return entry;
 }
@@ -293,6 +310,16 @@ bool isDots(std::wstring_view name)
     return name == L"." || name == L"..";
 }
 
+// Whether a way to the last component leads through dots, which no folder can be called.
+bool passesDots(std::wstring_view path)
+{
+    for (std::size_t start = 0, slash; (slash = path.find(L'/', start)) != path.npos; start = slash + 1) {
+        if (isDots(path.substr(start, slash - start)))
+            return true;
+    }
+    return false;
+}
+
 // Whether trimming would leave the path as it is. Names that begin with a dot are rare enough to try it.
 bool isTrimmed(std::wstring_view path)
 {
@@ -325,7 +352,7 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
 
     ArchiveFolder* start = this;
     unsigned int trimmed = 0;
-    if (!(flags & ZuAddItem::asIs) && !isTrimmed(path)) {
+    if ((flags & ZuAddItem::asIs) ? passesDots(path) : !isTrimmed(path)) {
         ZuString rest;
         start = trimPath(rest, path.c_str(), &trimmed);
         path = rest.view();
@@ -340,17 +367,13 @@ ZuArchiveItem* ArchiveFolder::addItem(ZuArchiveItemUpdate* item, unsigned int fl
     ZuPtr<ArchiveFolderItem> entry;
     if ((item->getFlags() & ZuItemFlag::folder) || (trimmed & ZuTrimmed::endsWithSlash))
         entry = ArchiveFolderItem::create(item);
-    if (linkKindOf(item) == ZU_LINK_SYMBOLIC)
-        folder->folderFlags_ |= hasLinks;
-
     std::wstring name(last, length);
     if (name.empty() || dots) {
         if ((flags & ZuAddItem::skipEmpty) && item->getSize() == 0)
             return nullptr;
-        if (dots || (flags & ZuAddItem::number)) {
-            name = L"no_name";
-            item->setFlags(ZuItemFlag::renamed, 0);
-        }
+        // Readers take an entry without a name for the end of the directory.
+        name = L"no_name";
+        item->setFlags(ZuItemFlag::renamed, 0);
     }
     if (ZuString::compare(item->getName(), name.c_str()) != 0)
         item->setName(name.c_str());

@@ -76,14 +76,12 @@ public:
     unsigned char getFolderFlags() const { return folderFlags_; }
     void setFolderFlags(unsigned char flags) { folderFlags_ = flags; }
 
-    // How the folder looks from outside: the entry or archive that it is a part of, and the archive at the top.
-    void setOwner(ZuArchiveFolder* owner, ZuArchiveRootFolder* root)
-    {
-        owner_ = owner;
-        root_ = root;
-    }
+    // How the folder looks from outside: the entry or archive that it is a part of, and that its children have as their
+    // parent.
+    void setOwner(ZuArchiveFolder* owner);
     ZuArchiveFolder* getOwner() const { return owner_; }
-    ZuArchiveRootFolder* getRoot() const { return root_; }
+    // Null at the top.
+    ArchiveFolder* getFolderAbove() const;
 
 private:
     bool isCaseSensitive() const { return (folderFlags_ & caseSensitive) != 0; }
@@ -95,7 +93,6 @@ private:
     NameOrder<ZuArchiveItemUpdate> items_;
     NameOrder<ArchiveFolderItem> folders_;
     ZuArchiveFolder* owner_ = nullptr;
-    ZuArchiveRootFolder* root_ = nullptr;
     // How many folders are around it.
     unsigned int depth_ = 0;
     unsigned int impliedFolders_ = 0;

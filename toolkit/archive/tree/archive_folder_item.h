@@ -10,7 +10,7 @@ public:
     static ZuPtr<ArchiveFolderItem> create(wchar_t const* name, unsigned int length);
     static ZuPtr<ArchiveFolderItem> create(ZuArchiveItemUpdate* real);
 
-    explicit ArchiveFolderItem(ZuArchiveItemUpdate* real) : real_(real) { folder_.setOwner(this, nullptr); }
+    explicit ArchiveFolderItem(ZuArchiveItemUpdate* real) : real_(real) { folder_.setOwner(this); }
 
     void* getInterface(unsigned int id) override;
 

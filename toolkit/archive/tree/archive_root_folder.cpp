@@ -11,7 +11,7 @@ void ArchiveRootFolder::assign(ZuArchiveRootFolder* archive)
 {
     if (!archive)
         throw ZuException(ZuStatus::invalidArgument);
-    setOwner(archive, archive);
+    setOwner(archive);
     setFolderFlags((archive->getArchiveFlags() & ZuArchiveFlag::caseSensitive) ? caseSensitive : 0);
     removeEmptyFolders();
 }

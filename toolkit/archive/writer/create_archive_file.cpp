@@ -60,6 +60,9 @@ ZuArchiveItem* CreateArchiveFile::addFile(ZuArchiveContext* context, wchar_t con
         bool const nameOnly = (writer_->getArchiveFlags() & ZuArchiveFlag::singleItem) != 0;
         stat.setName(::storedName(ZuString(stat.getName()), fullPath, adding.options, flags, nameOnly));
     }
+    // Under a folder's name a file would lose its data.
+    while (!stat.isFolder() && stat.getName().endsWith(L'/'))
+        stat.getName().truncate(stat.getName().length() - 1);
     if (adding.context) {
         if (ZuPtr<ZuItemFilterListener> const listener = adding.context->getFilterListener()) {
             unsigned int const answer = listener->filterItem(writer_, fullPath, stat, ZuItemFilterListener::adding);
@@ -147,7 +150,8 @@ unsigned int CreateArchiveFile::addFilePattern(ZuArchiveContext* context, wchar_
     ZuPtr<ZuItemFilterListener> const listener = adding.context ? adding.context->getFilterListener() : nullptr;
     ZuPtr<FileSearch> const search = FileSearch::create(nullptr, writer_);
     search->setNameConvert(adding.options->getNameConvert());
-    unsigned int searchFlags = 0;
+    // Else a link would get the data of its target, and stay a link.
+    unsigned int searchFlags = adding.options->getOptionFlags() & ZuItemOption::followLinks;
     if (writer_->getArchiveFlags() & ZuArchiveFlag::caseSensitive)
         searchFlags |= ZuSearchFlag::caseSensitive;
     if (flags & ZuAddFlag::recurse)

@@ -70,10 +70,15 @@ void TarArchiveItem::setStat(ZuStat const& stat, unsigned short)
         modifyDate_ = stat.getModifyDate();
     if (stat.knows(ZuStatField::size))
         size_ = compressSize_ = stat.getSize();
-    if (stat.knows(ZuStatField::groupId))
+    // Other programs go by the names first, which are those of the old numbers.
+    if (stat.knows(ZuStatField::groupId) && stat.getGroupID() != own_.groupId) {
         own_.groupId = stat.getGroupID();
-    if (stat.knows(ZuStatField::userId))
+        own_.groupName.clear();
+    }
+    if (stat.knows(ZuStatField::userId) && stat.getUserID() != own_.userId) {
         own_.userId = stat.getUserID();
+        own_.ownerName.clear();
+    }
     if (stat.knows(ZuStatField::device)) {
         own_.majorDevice = stat.getMajorDevice();
         own_.minorDevice = stat.getMinorDevice();

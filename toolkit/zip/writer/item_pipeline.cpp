@@ -92,6 +92,9 @@ ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat
     }
     data.item->setOptions(options);
     data.item->resetFlags();
+    // The tree looks at the flag, and so does a reader that takes it over.
+    if (data.item->isLink() != ZU_LINK_NONE)
+        data.item->setFlags(ZuItemFlag::link, 0);
     auto const lock = lockShared();
     ZuArchiveItem* const entry = parent->addItem(data.item, insertFlags_);
     if (!entry) {
@@ -99,11 +102,8 @@ ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat
         throw ZuException(ZuStatus::invalidTarget);
     }
     countItem(data);
-    // A reader that takes over the tree looks at the flag.
-    if (data.item->isLink() != ZU_LINK_NONE) {
-        data.item->setFlags(ZuItemFlag::link, 0);
+    if (data.item->getFlags() & ZuItemFlag::link)
         ++linkCount_;
-    }
     return entry;
 }
 
@@ -184,9 +184,9 @@ void ZipCreateArchive::setupEmptyItem(ZuItemOptions* options, ZipCreateItemData&
     data.item->setVersion(10);
     if (data.context)
         data.context->notifyProgressResult(this, &*data.item, ZU_PROGRESS_STORE, nullptr, 0);
+    data.item->setSize(0);
     if (data.item->getFlags() & ZuItemFlag::folder)
         return;
-    data.item->setSize(0);
     setupHash(nullptr, options, data);
     saveHash(data);
 }
