@@ -75,6 +75,9 @@ TEST_F(Disk, SearchFindsWhatThePatternNames)
     EXPECT_THAT(found(L"d*", recurse | folders), UnorderedElementsAre("sub/deep", ".hidden/d.txt"));
     EXPECT_THAT(found(here + L"/sub", ZuSearchFlag::inFolder), ElementsAre("sub/a.txt"));
     EXPECT_THAT(found(here + L"/a.txt", recurse), ElementsAre("a.txt"));
+    ZuPtr<ZuFileSearch> const everywhere = zuCreateFileSearch(nullptr);
+    everywhere->find(L"/", 0, nullptr, nullptr);
+    EXPECT_STREQ(everywhere->getSearchPath(), L"/");
 
     fs::create_directory_symlink("..", folder / "sub/up");
     EXPECT_EQ(found(L"a.txt", recurse | ZuSearchFlag::followLinks).size(), 2U);
