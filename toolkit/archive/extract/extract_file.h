@@ -102,7 +102,7 @@ private:
     unsigned int performFileExtract(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter,
                                     unsigned int flags);
     void copyData(ZuArchiveItem* item, ZuStream* source, ZuStream* target, wchar_t const* path);
-    void extractAlternateStreams(ZuArchiveItem* item, wchar_t const* path, unsigned int flags);
+    void extractFileAltStream(ZuArchiveItem* item, wchar_t const* path, unsigned int flags);
 
     ZuString symbolicLinkTarget(ZuArchiveItem* item, ZuStat const& stat);
 

@@ -149,7 +149,7 @@ bool ExtractFile::extractFile(ZuArchiveItem* item, ZuString& path, ZuStat& stat,
     if (result == ItemResult::cancelled || answer == ItemResult::cancelled)
         throw ZuException(ZuStatus::cancelled);
     if (result == 0 && (item->getFlags() & ZuItemFlag::alternateStreams))
-        extractAlternateStreams(item, path, flags);
+        extractFileAltStream(item, path, flags);
     return result == 0;
 }
 
@@ -213,7 +213,7 @@ unsigned int ExtractFile::performFileExtract(ZuArchiveItem* item, ZuString& path
     return 0;
 }
 
-void ExtractFile::extractAlternateStreams(ZuArchiveItem* item, wchar_t const* path, unsigned int flags)
+void ExtractFile::extractFileAltStream(ZuArchiveItem* item, wchar_t const* path, unsigned int flags)
 {
     auto* const streams = interfaceOf<ZuItemCollection>(item);
     if (!streams || !(flags & (ZuExtractFileFlag::resourceForks | ZuExtractFileFlag::alternateStreams)))

@@ -86,7 +86,7 @@ unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const
     unsigned int count = 0;
     unsigned int status = 0;
     try {
-        count = (archive_->getArchiveFlags() & inOrder) ? extractSinglePass(selection) : extractOneByOne(selection);
+        count = (archive_->getArchiveFlags() & inOrder) ? extractSolidSet(selection) : extractNormalSet(selection);
         if (auto* const archive = dynamic_cast<SignatureReport*>(interfaceOf<ExtractArchive>(&*archive_));
             archive && setBegun_)
             archive->reportZuDSStatus(context_);
@@ -128,7 +128,7 @@ void ExtractFileSet::beginSet(unsigned long long size)
     }
 }
 
-unsigned int ExtractFileSet::extractOneByOne(Selection const& selection)
+unsigned int ExtractFileSet::extractNormalSet(Selection const& selection)
 {
     bool const recurse = selection.recurse != 0;
     if (!recurse)

@@ -88,7 +88,7 @@ ZuPtr<ZuCreateArchiveFile> zuCreateArchiveFileEx(ZuSession* session, ZuArchiveCo
         (outer != 0 && !canWrite(outer)) || (options && !interfaceOf<ArchiveOptions>(options)))
         throw ZuException(ZuStatus::invalidArgument);
 
-    ZuPtr<ZuStream> const stream = newArchiveStream({context, path, outer == 0 ? type : outer, true, stat, options});
+    ZuPtr<ZuStream> const stream = newStream({context, path, outer == 0 ? type : outer, true, stat, options});
     if (!stream)
         return {};
     // What goes down a pipe or into a device can't be read back.

@@ -170,9 +170,9 @@ ZU_ARCHIVE_TYPE FileFormat::detect(bool details, ZU_ARCHIVE_TYPE byName)
     case ZU_ARCHIVE_BINHEX:
         return first(encoding, header, zip);
     case ZU_ARCHIVE_OPENPGP:
-        return first([&] { return checkOpenPgp(); }, header, zip, encoding);
+        return first([&] { return checkPGP(); }, header, zip, encoding);
     case ZU_ARCHIVE_PROGRAM:
-        return first([&] { return checkCabinet(); }, header, zip, encoding);
+        return first([&] { return checkCab(); }, header, zip, encoding);
     default:
         return first(header, zip, encoding);
     }
@@ -328,7 +328,7 @@ ZU_ARCHIVE_TYPE FileFormat::checkEncodedBody(ZuStream* lines, ZU_ARCHIVE_TYPE hi
     return hint == ZU_ARCHIVE_UU || hint == ZU_ARCHIVE_XX ? hint : ZU_ARCHIVE_DETECT;
 }
 
-ZU_ARCHIVE_TYPE FileFormat::checkOpenPgp()
+ZU_ARCHIVE_TYPE FileFormat::checkPGP()
 {
     readHeader();
     if (headerLength_ < 8)
@@ -338,7 +338,7 @@ ZU_ARCHIVE_TYPE FileFormat::checkOpenPgp()
     return packet || bytes.starts_with("-----BEGIN PGP MESSAGE-----") ? ZU_ARCHIVE_OPENPGP : ZU_ARCHIVE_DETECT;
 }
 
-ZU_ARCHIVE_TYPE FileFormat::checkCabinet()
+ZU_ARCHIVE_TYPE FileFormat::checkCab()
 {
     constexpr unsigned int programSize = 0x5000;
     constexpr unsigned int searched = 65536;

@@ -23,8 +23,8 @@ private:
     ZU_ARCHIVE_TYPE checkVolume();
     ZU_ARCHIVE_TYPE checkEncoding(ZU_ARCHIVE_TYPE hint);
     ZU_ARCHIVE_TYPE checkEncodedBody(ZuStream* lines, ZU_ARCHIVE_TYPE hint);
-    ZU_ARCHIVE_TYPE checkCabinet();
-    ZU_ARCHIVE_TYPE checkOpenPgp();
+    ZU_ARCHIVE_TYPE checkCab();
+    ZU_ARCHIVE_TYPE checkPGP();
     void readHeader();
 
     ZuBuffer header_;
