@@ -17,7 +17,8 @@ ZuStat innerItemStat(ZuStat const* outerStat, ZU_ARCHIVE_TYPE inner)
         name.truncate(0);
         zuFileNameGetNameWithoutExtension(name, zuFileNameFindName(outerStat->getName()), -1, true);
     }
-    if (inner >= ZU_ARCHIVE_TAR && inner <= ZU_ARCHIVE_TAR_7)
+    // "x.tgz" and "x.tar.gz" both hold "x.tar".
+    if (inner >= ZU_ARCHIVE_TAR && inner <= ZU_ARCHIVE_TAR_7 && !name.endsWith(L".tar"))
         name.append(L".tar");
     ZuStat stat;
     stat.setName(name);
