@@ -313,6 +313,18 @@ TEST_F(Extraction, FullDiskEndsItAndLeavesTheOldFile)
     }
 }
 
+// A folder stands where a file should go: that is told, whichever way the archive is read.
+TEST_F(Extraction, FailureToOpenATargetIsToldAsItIs)
+{
+    makeZip(archive, {{"name", "x"}, {"z", "x"}});
+    fs::create_directories(target / "name");
+    for (bool const frontToBack : {false, true}) {
+        EXPECT_EQ(extract(extracting(), wholeTree, frontToBack), 1U);
+        EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"name", ZuStatus::pathIsFolder}}))
+            << frontToBack;
+    }
+}
+
 TEST_F(Extraction, FoldersTakeTheirFilesBeforeTheirMode)
 {
     makeZip(archive, {{"closed/", "", 0040555},
@@ -654,6 +666,12 @@ TEST_F(Extraction, PatternsSetsAndFiltersSelect)
     ZuPtr<ZuArchiveContext> const context = newContext();
     ZuPtr<ZuItemFilter> const filter = zuCreateItemFilter();
     filter->addExcludePattern(L"*g.txt");
+    // It decides by its own date, and its own view of capitals.
+    ZuPtr<ZuItemFilter> const longAgo = zuCreateItemFilter();
+    longAgo->setFilterFlags(0);
+    longAgo->setExcludePattern(L"B.TXT\0D/*.TXT\0");
+    longAgo->setRelativeDate(ZuDate(1980, 1, 2, 0, 0, 0));
+    longAgo->setNewerDate(ZuDateSpan(0), ZU_DATE_MODIFY);
     for (bool const frontToBack : {false, true}) {
         ZuPtr<ZuExtractArchiveFile> const reader = open(context, frontToBack);
         auto const extractAll = [&](wchar_t const* pattern, ZuItemFilter* used, unsigned int flags) {
@@ -665,6 +683,7 @@ TEST_F(Extraction, PatternsSetsAndFiltersSelect)
         EXPECT_EQ(extractAll(L"*.txt", filter, wholeTree), (Names{"a.txt", "d/c.txt"}));
         EXPECT_EQ(filter->getUsageMask(), +ZuFilterUse::excludePatterns);
         EXPECT_EQ(extractAll(L"nothing", nullptr, wholeTree), Names());
+        EXPECT_EQ(extractAll(L"*", longAgo, wholeTree), (Names{"a.txt", "d/e/f.doc"}));
         EXPECT_EQ(extractAll(L"d/*", nullptr, +ZuExtractFileFlag::recurse), (Names{"c.txt", "f.doc", "g.txt"}));
     }
     ZuPtr<ZuExtractArchiveFile> const reader = open(context);
@@ -680,6 +699,14 @@ TEST_F(Extraction, PatternsSetsAndFiltersSelect)
     reader->extractFile(context, reader->findItem(L"d/e", ZuItemFlag::any), wide(target).c_str(),
                         interfaceOf<ZuArchiveFolder>(d), extracting(), nullptr, wholeTree);
     EXPECT_EQ(found(), (Names{"e/f.doc", "e/g.txt"}));
+    // A filter goes by whole paths, wherever the extraction begins.
+    ZuPtr<ZuItemFilter> const notInner = zuCreateItemFilter();
+    notInner->addExcludePattern(L"d/e/*");
+    for (ZuArchiveFolder* const base : {static_cast<ZuArchiveFolder*>(nullptr), interfaceOf<ZuArchiveFolder>(d)}) {
+        reader->extractFile(context, d, wide(target).c_str(), base, extracting(), notInner,
+                            +ZuExtractFileFlag::recurse);
+        EXPECT_EQ(found(), Names{"c.txt"});
+    }
     // A test decodes everything and writes nothing.
     EXPECT_EQ(reader->extractFilePattern(context, L"*", wide(target).c_str(), nullptr, extracting(), nullptr,
                                          wholeTree | ZuExtractFileFlag::testOnly),

@@ -109,6 +109,9 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
     ZuString const written = linked ? writtenPath(source, target) : ZuString();
     ZuStat stat;
     source->getStat(stat, statFlags_, nullptr);
+    // A filter goes by whole paths, wherever the extraction began.
+    if (base)
+        item->getFullName(name, nullptr, true);
     stat.setName(name);
     setHardLink(stat, written);
 

@@ -24,8 +24,10 @@ unsigned int ExtractFileSet::extractPattern(wchar_t const* pattern, wchar_t cons
     ZuPtr<ZuItemFilter> matching;
     if (filter || (archive_->getArchiveFlags() & ZuArchiveFlag::sequential)) {
         matching = zuCreateItemFilter();
-        if (filter)
+        if (filter) {
+            matching->setFilterFlags(filter->getFilterFlags());
             matching->merge(filter, ~0U);
+        }
         matching->addIncludePattern(pattern);
     }
     if (archive_->getArchiveFlags() & ZuArchiveFlag::sequential)

@@ -154,7 +154,9 @@ unsigned int ExtractFileSet::processExtract(ZuArchiveItem* item, ZuPtr<ZuStream>
             if (failure.getStatus() == ItemResult::cancelled)
                 throw;
             // Not every reader tells the end of an item that it wasn't to extract.
-            unsigned int const answer = processExtractEnd(item, stream, ExtractionPass::skipItem);
+            bool const kept = failure.getStatus() == ItemResult::targetKept;
+            unsigned int const answer =
+                processExtractEnd(item, stream, kept ? ExtractionPass::skipItem : failure.getStatus());
             ended_ = true;
             return answer == ItemResult::cancelled ? answer : ExtractionPass::skipItem;
         }
