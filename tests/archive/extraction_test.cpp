@@ -325,6 +325,31 @@ TEST_F(Extraction, FailureToOpenATargetIsToldAsItIs)
     }
 }
 
+// An entry that asks for a newer program is no empty file, whatever way it is read.
+TEST_F(Extraction, WhatCantBeReadIsAFailure)
+{
+    makeZip(archive, {{"new", "content"}});
+    std::string bytes = readFile(archive);
+    constexpr std::size_t localVersion = 4, centralVersion = 6;
+    bytes[localVersion] = bytes[bytes.find("PK\1\2") + centralVersion] = 99;
+    writeFile(archive, bytes);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader = open(context);
+    constexpr unsigned int decoded = ZuExtractFlag::verify | 0x2;
+    ZuPtr<ZuStream> const target = zuCreateMemoryStream(nullptr, 100);
+    EXPECT_EQ(
+        statusOf([&] { reader->extractToStream(context, reader->findItem(L"new", ZuItemFlag::any), target, decoded); }),
+        ZuStatus::missingObject);
+    unsigned int result = 0;
+    ZuExtractCallback* const keepResult = [](ZuArchiveContext*, ZuArchiveItem*, unsigned int, ZuPtr<ZuStream>&,
+                                             unsigned int ended, void* kept) {
+        *static_cast<unsigned int*>(kept) = ended;
+        return 0U;
+    };
+    EXPECT_EQ(reader->extractArchive(context, keepResult, &result, decoded), 0U);
+    EXPECT_EQ(result, ZuStatus::missingObject);
+}
+
 TEST_F(Extraction, FoldersTakeTheirFilesBeforeTheirMode)
 {
     makeZip(archive, {{"closed/", "", 0040555},
