@@ -51,6 +51,7 @@ TEST_F(ArchiveType, IsToldByTheContent)
         {made("7z a -tzip -mem=AES256 -psecret out a >/dev/null && mv out.zip out"), ZU_ARCHIVE_ZIP},
         {made("tar cf out a"), ZU_ARCHIVE_TAR},
         {made("tar cf out --format=v7 a"), ZU_ARCHIVE_TAR},
+        {made("tar cf out -T /dev/null"), ZU_ARCHIVE_TAR},
         {made("tar cf out -T /dev/null && head -c 1024 out > out2 && mv out2 out"), ZU_ARCHIVE_TAR},
         {made("gzip -c a > out"), ZU_ARCHIVE_GZIP},
         {made("cp a x.tar && gzip x.tar && mv x.tar.gz out"), ZU_ARCHIVE_TAR_GZIP},

@@ -255,10 +255,19 @@ ZU_ARCHIVE_TYPE FileFormat::checkHeader()
         return ZU_ARCHIVE_CAB;
     if (bytes.size() >= tarBlockSize && isTarHeader(header_.span().first<tarBlockSize>()))
         return ZU_ARCHIVE_TAR;
-    // An archive without entries is its two closing blocks.
-    if (bytes.size() == 2 * tarBlockSize && bytes.find_first_not_of('\0') == bytes.npos)
+    // An archive without entries is its two closing blocks, which most programs fill up to a record.
+    constexpr std::size_t closingBlocks = 2 * tarBlockSize, record = 20 * tarBlockSize;
+    if (bytes.find_first_not_of('\0') == bytes.npos && (isZeros(closingBlocks) || isZeros(record)))
         return ZU_ARCHIVE_TAR;
     return checkVolume();
+}
+
+// Whether the whole content is so many zeros.
+bool FileFormat::isZeros(std::size_t size)
+{
+    std::string content(size + 1, 'x');
+    stream_->seek(0, ZU_SEEK_BEGIN);
+    return readFully(stream_, content.data(), content.size()) == size && content.find_first_not_of('\0') == size;
 }
 
 ZU_ARCHIVE_TYPE FileFormat::checkVolume()
