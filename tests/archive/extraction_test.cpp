@@ -523,6 +523,34 @@ TEST_F(Extraction, HardLinksLeadToTheFileOfTheSameExtraction)
     EXPECT_EQ(fs::hard_link_count(target / "third"), 1U);
 }
 
+// In place of a link to a folder come all the files in it. But not for ever: links may double them at each step.
+TEST_F(Extraction, CopiesWhatLinksLeadTo)
+{
+    constexpr unsigned int link = 0120777;
+    std::vector<ZipEntry> entries = {{"d/a", "x"}, {"d/e/b", "y"}, {"l", "", link, "d"}, {"d/file", "", link, "a"}};
+    makeZip(archive, entries);
+    extract(extracting(ZU_OVERWRITE_ALWAYS, 0x13));
+    EXPECT_TRUE(log->failures.empty()) << testing::PrintToString(log->failures);
+    for (auto const& [file, content] : Files{{"l/a", "x"}, {"l/e/b", "y"}, {"l/file", "x"}})
+        EXPECT_EQ(readFile(target / file), content);
+    fs::remove_all(target);
+    ZuPtr<ZuItemFilter> const filter = zuCreateItemFilter();
+    filter->addExcludePattern(L"*/b");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    open(context)->extractFilePattern(context, L"*", wide(target).c_str(), nullptr,
+                                      extracting(ZU_OVERWRITE_ALWAYS, 0x13), filter, wholeTree);
+    EXPECT_TRUE(fs::exists(target / "l/a"));
+    EXPECT_FALSE(fs::exists(target / "l/e/b"));
+
+    entries = {{"d/", "", 0040755}};
+    for (int i = 0; i < 1010; ++i)
+        entries.push_back({std::to_string(i), "", link, "d"});
+    makeZip(archive, entries);
+    fs::remove_all(target);
+    extract(extracting(ZU_OVERWRITE_ALWAYS, 0x13));
+    EXPECT_EQ(std::distance(fs::directory_iterator(target), {}), 1001);
+}
+
 TEST_F(Extraction, GoesDeeperThanPathsDo)
 {
     std::string path;

@@ -89,6 +89,9 @@ protected:
     unsigned short statFlags_ = 0;
     // Nested calls leave the folders' metadata to the outermost one.
     unsigned int depth_ = 0;
+    // Set when a link that is extracted as a copy brings what this filter lets through of its folder, even if the call
+    // itself doesn't go into folders.
+    std::optional<ZuPtr<ZuItemFilter>> insideCopies_;
 
 private:
     unsigned int extractResolved(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
@@ -118,4 +121,5 @@ private:
     std::set<std::pair<unsigned long long, unsigned long long>> madeNodes_;
     // Folders that are being extracted: a link back to one of them has no end.
     std::vector<ZuArchiveItem*> inside_;
+    std::map<ZuArchiveItem*, unsigned int> folderCopies_;
 };

@@ -19,6 +19,9 @@ namespace {
 
 constexpr unsigned int linkMissing = 5;
 
+// A few folders full of links to each other would otherwise fill any disk.
+constexpr unsigned int maxFolderCopies = 1000;
+
 bool keepsPartialFile(unsigned int status)
 {
     return status >= 400 && status <= 405;
@@ -89,10 +92,17 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
         source = interfaceOf<ZuSHLink>(source)->getLinkedItem(0);
         copies = true;
     }
-    if (!source || (copies && std::ranges::find(inside_, source) != inside_.end())) {
+    bool const copiesFolder = copies && source && (source->getFlags() & ZuItemFlag::folder);
+    if (!source || (copies && std::ranges::find(inside_, source) != inside_.end()) ||
+        (copiesFolder && ++folderCopies_[source] > maxFolderCopies)) {
         if (context_)
             context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing);
         return 0;
+    }
+    // Where the items come one by one, nobody else brings what is in the copy.
+    if (copiesFolder && insideCopies_) {
+        flags |= ZuExtractFileFlag::recurse;
+        filter = *insideCopies_;
     }
     unsigned int const itemFlags = source->getFlags();
     bool const isFolder = (itemFlags & ZuItemFlag::folder) != 0;

@@ -59,6 +59,8 @@ unsigned int ExtractFileSet::extractPattern(wchar_t const* pattern, wchar_t cons
     }
     if (set->itemCount(ZuItemFlag::any, false) == 0)
         return 0;
+    if (flags & ZuExtractFileFlag::recurse)
+        insideCopies_ = filter;
     return extractItemSet(set, destination, folder, nullptr, flags & ~ZuExtractFileFlag::recurse, ZuItemFlag::any, 0,
                           0);
 }
@@ -154,8 +156,11 @@ unsigned int ExtractFileSet::extractNormalSet(Selection const& selection)
     // Front to back, the archive is read fastest. Its volumes are then asked for one after the other, if the items of
     // all folders come in one row.
     bool const segmented = (archive_->getArchiveFlags() & ZuArchiveFlag::segmented) != 0;
-    if (segmented)
+    if (segmented) {
+        if (flags_ & ZuExtractFileFlag::recurse)
+            insideCopies_ = filter_;
         flags_ &= ~ZuExtractFileFlag::recurse;
+    }
     ZuPtr<ZuIterator> const items = itemsOf(selection, ZU_SORT_POSITION, segmented && recurse);
     unsigned int count = 0;
     while (ZuArchiveItem* const item = items->next())
