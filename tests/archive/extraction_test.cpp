@@ -587,6 +587,11 @@ TEST_F(Extraction, DestinationCanBeNamedInManyWays)
         EXPECT_EQ(readFile(folder / "here" / result / "top"), "y");
         fs::remove_all(folder / "here" / result / "sub");
     }
+    // The program's own folder may be gone.
+    fs::create_directory(folder / "gone");
+    fs::current_path(folder / "gone");
+    fs::remove(folder / "gone");
+    EXPECT_EQ(extract(extracting()), 3U);
     fs::current_path(before);
 }
 

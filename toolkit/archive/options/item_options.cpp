@@ -18,6 +18,17 @@ void endWithSlash(ZuString& folder)
         folder.append(L"/");
 }
 
+// Empty where the folder is gone: a program that was started there still has other files to work on.
+ZuString currentFolder()
+try {
+    ZuString folder;
+    g_pFileSystem->getCurrentFolder(folder);
+    endWithSlash(folder);
+    return folder;
+} catch (ZuFileException const&) {
+    return {};
+}
+
 } // namespace
 
 ZuPtr<ZuItemOptions> zuCreateItemOptions(ZU_ARCHIVE_TYPE type)
@@ -173,8 +184,7 @@ void ItemOptions::reset(ZU_ARCHIVE_TYPE type)
     saveActions_ = 0;
     recipients_ = nullptr;
     clearSignatureList();
-    g_pFileSystem->getCurrentFolder(relativePath_);
-    endWithSlash(relativePath_);
+    relativePath_ = currentFolder();
     profile_ = nullptr;
     bool const deflates = type == ZU_ARCHIVE_ZIP || type == ZU_ARCHIVE_GZIP;
     compressMethod_.setMethod(deflates                   ? ZU_METHOD_DEFLATE
