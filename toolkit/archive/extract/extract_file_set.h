@@ -6,8 +6,6 @@
 
 #include <Brimcore/archive/items/item_set.h>
 
-class ProgressStream;
-
 class ExtractFileSet : public ExtractFile {
 public:
     using ExtractFile::ExtractFile;
@@ -32,6 +30,7 @@ private:
     };
 
     ZuPtr<ZuIterator> itemsOf(Selection const& selection, ZU_ITEM_SORT sort, bool recurse);
+    ZU_PROGRESS setKind(unsigned int flags) const;
     void beginSet(unsigned long long size);
     unsigned int extractNormalSet(Selection const& selection);
     unsigned int extractSolidSet(Selection const& selection);

@@ -10,8 +10,12 @@ unsigned int ExtractFileSet::reportItem(ZuArchiveItem* item, wchar_t const* path
 {
     if (!context_)
         return 0;
-    auto const kind = static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags) & ZU_PROGRESS_TEST_ONLY));
-    return context_->notifyProgress(archive_, item, kind, path, ++done_, total_);
+    return context_->notifyProgress(archive_, item, setKind(flags), path, ++done_, total_);
+}
+
+ZU_PROGRESS ExtractFileSet::setKind(unsigned int flags) const
+{
+    return static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags) & ZU_PROGRESS_TEST_ONLY));
 }
 
 unsigned int ExtractFileSet::extractPattern(wchar_t const* pattern, wchar_t const* destination, ZuArchiveFolder* base,
@@ -81,9 +85,8 @@ unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const
 
     Selection const selection{set, includeFlags | ZuItemFlag::any, excludeFlags, recurse};
     constexpr unsigned int inOrder = ZuArchiveFlag::solid | ZuArchiveFlag::sequential;
-    auto const kind = static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags) & ZU_PROGRESS_TEST_ONLY));
     auto const end = [&](unsigned int result) {
-        return context_ ? context_->notifyProgressEnd(archive_, nullptr, kind, destination_, result) : 0;
+        return context_ ? context_->notifyProgressEnd(archive_, nullptr, setKind(flags), destination_, result) : 0;
     };
     // The folders' metadata wait until the last item is there.
     ++depth_;
@@ -119,10 +122,9 @@ void ExtractFileSet::beginSet(unsigned long long size)
 {
     if (!context_)
         return;
-    auto const kind = static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags_) & ZU_PROGRESS_TEST_ONLY));
     setBegun_ = true;
     unsigned int const answers[] = {
-        context_->notifyProgressBegin(archive_, nullptr, kind, destination_, total_),
+        context_->notifyProgressBegin(archive_, nullptr, setKind(flags_), destination_, total_),
         context_->notifyProgressBegin(archive_, nullptr, ZU_PROGRESS_TOTAL_SIZE, nullptr, size),
         context_->notifyProgressEnd(archive_, nullptr, ZU_PROGRESS_TOTAL_SIZE, nullptr, 0),
     };

@@ -31,6 +31,19 @@ try {
 
 } // namespace
 
+ZU_COMPRESS_METHOD usualMethod(ZU_ARCHIVE_TYPE type)
+{
+    switch (type) {
+    case ZU_ARCHIVE_ZIP:
+    case ZU_ARCHIVE_GZIP:
+        return ZU_METHOD_DEFLATE;
+    case ZU_ARCHIVE_BZIP2:
+        return ZU_METHOD_BZIP2;
+    default:
+        return ZU_METHOD_STORE;
+    }
+}
+
 ZuPtr<ZuItemOptions> zuCreateItemOptions(ZU_ARCHIVE_TYPE type)
 {
     return ItemOptions::create(type);
@@ -186,9 +199,5 @@ void ItemOptions::reset(ZU_ARCHIVE_TYPE type)
     clearSignatureList();
     relativePath_ = currentFolder();
     profile_ = nullptr;
-    bool const deflates = type == ZU_ARCHIVE_ZIP || type == ZU_ARCHIVE_GZIP;
-    compressMethod_.setMethod(deflates                   ? ZU_METHOD_DEFLATE
-                              : type == ZU_ARCHIVE_BZIP2 ? ZU_METHOD_BZIP2
-                                                         : ZU_METHOD_STORE,
-                              0, 0);
+    compressMethod_.setMethod(usualMethod(type), 0, 0);
 }
