@@ -542,13 +542,14 @@ TEST_F(Extraction, CopiesWhatLinksLeadTo)
     EXPECT_TRUE(fs::exists(target / "l/a"));
     EXPECT_FALSE(fs::exists(target / "l/e/b"));
 
-    entries = {{"d/", "", 0040755}};
-    for (int i = 0; i < 1010; ++i)
-        entries.push_back({std::to_string(i), "", link, "d"});
+    entries.clear();
+    for (int level = 0; level < 20; ++level) {
+        for (char const* const name : {"/a", "/b"})
+            entries.push_back({std::to_string(level) + name, "", link, "../" + std::to_string(level + 1)});
+    }
+    entries.push_back({"20/file", "x"});
     makeZip(archive, entries);
-    fs::remove_all(target);
-    extract(extracting(ZU_OVERWRITE_ALWAYS, 0x13));
-    EXPECT_EQ(std::distance(fs::directory_iterator(target), {}), 1001);
+    EXPECT_LT(extract(extracting(ZU_OVERWRITE_ALWAYS, 0x13), wholeTree | ZuExtractFileFlag::testOnly), 101 * 62U);
 }
 
 TEST_F(Extraction, GoesDeeperThanPathsDo)

@@ -96,6 +96,7 @@ protected:
 private:
     unsigned int extractResolved(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
                                  ZuItemFilter* filter, unsigned int flags);
+    bool mayCopy(ZuArchiveItem* folder);
     unsigned int extractFolder(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter,
                                unsigned int flags);
     unsigned int extractContents(ZuArchiveItem* item, ZuString const& path, ZuItemFilter* filter, unsigned int flags);
@@ -119,7 +120,8 @@ private:
     std::vector<ZuStat> folderStats_;
     // Pipes, devices and links, by device and serial number.
     std::set<std::pair<unsigned long long, unsigned long long>> madeNodes_;
-    // Folders that are being extracted: a link back to one of them has no end.
+    // Folders that are being extracted.
     std::vector<ZuArchiveItem*> inside_;
-    std::map<ZuArchiveItem*, unsigned int> folderCopies_;
+    unsigned long long visited_ = 0;
+    unsigned long long visitLimit_ = 0;
 };

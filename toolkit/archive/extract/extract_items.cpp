@@ -19,9 +19,6 @@ namespace {
 
 constexpr unsigned int linkMissing = 5;
 
-// A few folders full of links to each other would otherwise fill any disk.
-constexpr unsigned int maxFolderCopies = 1000;
-
 bool keepsPartialFile(unsigned int status)
 {
     return status >= 400 && status <= 405;
@@ -81,6 +78,18 @@ unsigned int ExtractFile::extractItem(ZuArchiveItem* item, wchar_t const* destin
     }
 }
 
+// A link back to a folder on the way has no end, and a few folders full of links to each other would fill any disk.
+bool ExtractFile::mayCopy(ZuArchiveItem* folder)
+{
+    // No path on a disk has more components.
+    constexpr std::size_t maxDepth = 2048;
+    constexpr unsigned long long maxGrowth = 100;
+
+    if (visitLimit_ == 0)
+        visitLimit_ = maxGrowth * archive_->itemCount(ZuItemFlag::any, true);
+    return visited_ <= visitLimit_ && inside_.size() < maxDepth && std::ranges::find(inside_, folder) == inside_.end();
+}
+
 unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
                                           ZuItemFilter* filter, unsigned int flags)
 {
@@ -93,8 +102,8 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
         copies = true;
     }
     bool const copiesFolder = copies && source && (source->getFlags() & ZuItemFlag::folder);
-    if (!source || (copies && std::ranges::find(inside_, source) != inside_.end()) ||
-        (copiesFolder && ++folderCopies_[source] > maxFolderCopies)) {
+    ++visited_;
+    if (!source || (copiesFolder && !mayCopy(source))) {
         if (context_)
             context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing);
         return 0;
