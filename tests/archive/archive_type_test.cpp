@@ -57,6 +57,8 @@ TEST_F(ArchiveType, IsToldByTheContent)
         {made("cp a x.tar && gzip x.tar && mv x.tar.gz out"), ZU_ARCHIVE_TAR_GZIP},
         {made("bzip2 -c a > out"), ZU_ARCHIVE_BZIP2},
         {made("7z a out.7z a >/dev/null && mv out.7z out"), ZU_ARCHIVE_7Z},
+        {made("gpg --batch --passphrase x --pinentry-mode loopback --homedir . -q -a -c -o out a 2>/dev/null"),
+         ZU_ARCHIVE_OPENPGP},
         {made("uuencode a a > out"), ZU_ARCHIVE_UU},
         {made("{ echo; echo Hello; uuencode a a; } > out"), ZU_ARCHIVE_UU},
         {"begin 644 a\nhAaBb\n", ZU_ARCHIVE_XX},

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr unsigned int headerSize = 2048;
+constexpr std::string_view openPgpArmor = "-----BEGIN PGP MESSAGE-----";
 
 constexpr struct {
     std::wstring_view extension;
@@ -253,6 +254,8 @@ ZU_ARCHIVE_TYPE FileFormat::checkHeader()
         return ZU_ARCHIVE_LHA;
     if (bytes.size() >= 41 && bytes.starts_with("MSCF"))
         return ZU_ARCHIVE_CAB;
+    if (bytes.starts_with(openPgpArmor))
+        return ZU_ARCHIVE_OPENPGP;
     if (bytes.size() >= tarBlockSize && isTarHeader(header_.span().first<tarBlockSize>()))
         return ZU_ARCHIVE_TAR;
     // An archive without entries is its two closing blocks, which most programs fill up to a record.
@@ -339,12 +342,9 @@ ZU_ARCHIVE_TYPE FileFormat::checkEncodedBody(ZuStream* lines, ZU_ARCHIVE_TYPE hi
 
 ZU_ARCHIVE_TYPE FileFormat::checkPGP()
 {
+    // Half of all other files would pass, but not many of this name. Armored messages tell by themselves what they are.
     readHeader();
-    if (headerLength_ < 8)
-        return ZU_ARCHIVE_DETECT;
-    std::string_view const bytes(reinterpret_cast<char const*>(header_.bytes()), headerLength_);
-    bool const packet = (header_.bytes()[0] & 0x80) != 0;
-    return packet || bytes.starts_with("-----BEGIN PGP MESSAGE-----") ? ZU_ARCHIVE_OPENPGP : ZU_ARCHIVE_DETECT;
+    return headerLength_ >= 8 && (header_.bytes()[0] & 0x80) ? ZU_ARCHIVE_OPENPGP : ZU_ARCHIVE_DETECT;
 }
 
 ZU_ARCHIVE_TYPE FileFormat::checkCab()
