@@ -116,7 +116,7 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
     unsigned int const itemFlags = source->getFlags();
     bool const isFolder = (itemFlags & ZuItemFlag::folder) != 0;
     ZuString name;
-    item->getFullName(name, base, true);
+    bool const isWholePath = item->getFullName(name, base, true);
     ZuString const own = (flags & ZuExtractFileFlag::keepPaths) ? name
                          : isFolder                             ? ZuString()
                                                                 : ZuString(item->getName());
@@ -129,7 +129,7 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
     ZuStat stat;
     source->getStat(stat, statFlags_, nullptr);
     // A filter goes by whole paths, wherever the extraction began.
-    if (base)
+    if (!isWholePath)
         item->getFullName(name, nullptr, true);
     stat.setName(name);
     setHardLink(stat, written);
