@@ -59,10 +59,16 @@ public:
     unsigned long long extract(ZuArchiveItem* item, ZuStream* target)
     {
         constexpr unsigned int decode = 0x2;
-        unsigned long long const size =
-            archive_->extractToStream(job_.context, item, target, ZuExtractFlag::verify | decode);
-        job_.requireSuccess();
-        return size;
+        try {
+            unsigned long long const size =
+                archive_->extractToStream(job_.context, item, target, ZuExtractFlag::verify | decode);
+            job_.requireSuccess();
+            return size;
+        } catch (ZuException const&) {
+            // What the reader reported first is the reason.
+            job_.requireSuccess();
+            throw;
+        }
     }
 
     std::string readEntry(wchar_t const* name)

@@ -48,8 +48,8 @@ bool writeDisks(Disks const& disks, boost::filesystem::path const& file)
 
 void addMounted(Tree const& tree, Disks& disks)
 {
-    boost::system::error_code unreadable;
-    std::wstring const realRoot = boost::filesystem::weakly_canonical(tree.folder, unreadable).wstring();
+    std::error_code unreadable;
+    std::wstring const realRoot = realPath(tree.folder, unreadable);
     std::unique_ptr<FILE, int (*)(FILE*)> const mounts(setmntent("/proc/self/mounts", "re"), endmntent);
     mntent mount;
     char line[16384];

@@ -114,8 +114,10 @@ bool areSeparateFolders(std::wstring const& source, std::wstring const& dest)
 {
     if (source.empty() || dest.empty())
         return false;
-    std::wstring const realSource = boost::filesystem::weakly_canonical(source).wstring();
-    std::wstring const realDest = boost::filesystem::weakly_canonical(dest).wstring();
+    std::error_code error;
+    std::wstring const realSource = realPath(source, error), realDest = realPath(dest, error);
+    if (error)
+        throw std::system_error(error, "The folders can't be told apart");
     return !liesIn(realSource, realDest) && !liesIn(realDest, realSource);
 }
 

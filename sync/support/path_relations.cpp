@@ -6,6 +6,8 @@
 
 #include <sys/stat.h>
 
+#include <filesystem>
+
 namespace Daxel {
 
 std::wstring absolutePath(std::wstring const& path)
@@ -19,6 +21,16 @@ std::wstring absoluteFolder(std::wstring const& folder)
     while (path.size() > 1 && path.ends_with(L'/'))
         path.pop_back();
     return path;
+}
+
+std::wstring realPath(std::wstring const& path, std::error_code& error)
+{
+    // Boost's function wants to know the current folder, which may be gone.
+    std::error_code failure;
+    std::filesystem::path const real = std::filesystem::weakly_canonical(nativeFromWide(path), failure);
+    if (failure)
+        error = failure;
+    return wideFromNative(real.native());
 }
 
 bool liesIn(std::wstring_view folder, std::wstring_view path)

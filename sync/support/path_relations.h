@@ -1,9 +1,10 @@
-// How paths lie to each other. But for passesThroughLink, these never look at the disk.
+// How paths lie to each other. But for realPath and passesThroughLink, these never look at the disk.
 
 #pragma once
 
 #include <string>
 #include <string_view>
+#include <system_error>
 
 namespace Daxel {
 
@@ -15,6 +16,9 @@ inline constexpr std::wstring_view conflictExtension = L".daxel_conflict";
 std::wstring absolutePath(std::wstring const& path);
 // Without a slash at the end.
 std::wstring absoluteFolder(std::wstring const& folder);
+
+// Where links lead; what doesn't exist stays as it is. Empty, and error set, where that can't be found out.
+std::wstring realPath(std::wstring const& path, std::error_code& error);
 
 // The folder itself or something below it. An unset folder holds nothing.
 bool liesIn(std::wstring_view folder, std::wstring_view path);

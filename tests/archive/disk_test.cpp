@@ -75,6 +75,9 @@ TEST_F(Disk, SearchFindsWhatThePatternNames)
     EXPECT_THAT(found(L"d*", recurse | folders), UnorderedElementsAre("sub/deep", ".hidden/d.txt"));
     EXPECT_THAT(found(here + L"/sub", ZuSearchFlag::inFolder), ElementsAre("sub/a.txt"));
     EXPECT_THAT(found(here + L"/a.txt", recurse), ElementsAre("a.txt"));
+    ZuPtr<ZuFileSearch> const everywhere = zuCreateFileSearch(nullptr);
+    everywhere->find(L"/", 0, nullptr, nullptr);
+    EXPECT_STREQ(everywhere->getSearchPath(), L"/");
 
     fs::create_directory_symlink("..", folder / "sub/up");
     EXPECT_EQ(found(L"a.txt", recurse | ZuSearchFlag::followLinks).size(), 2U);
@@ -122,6 +125,8 @@ TEST_F(Disk, WipingTouchesNothingElse)
     EXPECT_TRUE(wipe("link"));
     EXPECT_TRUE(wipe("sing*"));
     EXPECT_FALSE(wipe("missing"));
+    EXPECT_EQ(statusOf([] { zuFileWipe(nullptr, nullptr, nullptr, L"", ZU_WIPE_ONE_PASS); }),
+              ZuStatus::invalidArgument);
     std::vector<std::string> left;
     for (auto const& entry : fs::recursive_directory_iterator(folder.path())) {
         if (!entry.is_directory())
@@ -129,6 +134,13 @@ TEST_F(Disk, WipingTouchesNothingElse)
     }
     EXPECT_THAT(left, UnorderedElementsAre("axb/file", "kept/file", "single"));
     EXPECT_EQ(readFile(folder / "kept/file"), "content of kept/file");
+
+    // What can't be overwritten is still found under its name.
+    fs::permissions(folder.path(), fs::perms::all);
+    fs::permissions(folder / "single", fs::perms::others_read);
+    WithoutRoot const user;
+    EXPECT_THROW(wipe("single"), ZuException);
+    EXPECT_TRUE(fs::exists(folder / "single"));
 }
 
 namespace {

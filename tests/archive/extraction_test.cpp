@@ -313,6 +313,43 @@ TEST_F(Extraction, FullDiskEndsItAndLeavesTheOldFile)
     }
 }
 
+// A folder stands where a file should go: that is told, whichever way the archive is read.
+TEST_F(Extraction, FailureToOpenATargetIsToldAsItIs)
+{
+    makeZip(archive, {{"name", "x"}, {"z", "x"}});
+    fs::create_directories(target / "name");
+    for (bool const frontToBack : {false, true}) {
+        EXPECT_EQ(extract(extracting(), wholeTree, frontToBack), 1U);
+        EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"name", ZuStatus::pathIsFolder}}))
+            << frontToBack;
+    }
+}
+
+// An entry that asks for a newer program is no empty file, whatever way it is read.
+TEST_F(Extraction, WhatCantBeReadIsAFailure)
+{
+    makeZip(archive, {{"new", "content"}});
+    std::string bytes = readFile(archive);
+    constexpr std::size_t localVersion = 4, centralVersion = 6;
+    bytes[localVersion] = bytes[bytes.find("PK\1\2") + centralVersion] = 99;
+    writeFile(archive, bytes);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader = open(context);
+    constexpr unsigned int decoded = ZuExtractFlag::verify | 0x2;
+    ZuPtr<ZuStream> const target = zuCreateMemoryStream(nullptr, 100);
+    EXPECT_EQ(
+        statusOf([&] { reader->extractToStream(context, reader->findItem(L"new", ZuItemFlag::any), target, decoded); }),
+        ZuStatus::missingObject);
+    unsigned int result = 0;
+    ZuExtractCallback* const keepResult = [](ZuArchiveContext*, ZuArchiveItem*, unsigned int, ZuPtr<ZuStream>&,
+                                             unsigned int ended, void* kept) {
+        *static_cast<unsigned int*>(kept) = ended;
+        return 0U;
+    };
+    EXPECT_EQ(reader->extractArchive(context, keepResult, &result, decoded), 0U);
+    EXPECT_EQ(result, ZuStatus::missingObject);
+}
+
 TEST_F(Extraction, FoldersTakeTheirFilesBeforeTheirMode)
 {
     makeZip(archive, {{"closed/", "", 0040555},
@@ -486,6 +523,35 @@ TEST_F(Extraction, HardLinksLeadToTheFileOfTheSameExtraction)
     EXPECT_EQ(fs::hard_link_count(target / "third"), 1U);
 }
 
+// In place of a link to a folder come all the files in it. But not for ever: links may double them at each step.
+TEST_F(Extraction, CopiesWhatLinksLeadTo)
+{
+    constexpr unsigned int link = 0120777;
+    std::vector<ZipEntry> entries = {{"d/a", "x"}, {"d/e/b", "y"}, {"l", "", link, "d"}, {"d/file", "", link, "a"}};
+    makeZip(archive, entries);
+    extract(extracting(ZU_OVERWRITE_ALWAYS, 0x13));
+    EXPECT_TRUE(log->failures.empty()) << testing::PrintToString(log->failures);
+    for (auto const& [file, content] : Files{{"l/a", "x"}, {"l/e/b", "y"}, {"l/file", "x"}})
+        EXPECT_EQ(readFile(target / file), content);
+    fs::remove_all(target);
+    ZuPtr<ZuItemFilter> const filter = zuCreateItemFilter();
+    filter->addExcludePattern(L"*/b");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    open(context)->extractFilePattern(context, L"*", wide(target).c_str(), nullptr,
+                                      extracting(ZU_OVERWRITE_ALWAYS, 0x13), filter, wholeTree);
+    EXPECT_TRUE(fs::exists(target / "l/a"));
+    EXPECT_FALSE(fs::exists(target / "l/e/b"));
+
+    entries.clear();
+    for (int level = 0; level < 20; ++level) {
+        for (char const* const name : {"/a", "/b"})
+            entries.push_back({std::to_string(level) + name, "", link, "../" + std::to_string(level + 1)});
+    }
+    entries.push_back({"20/file", "x"});
+    makeZip(archive, entries);
+    EXPECT_LT(extract(extracting(ZU_OVERWRITE_ALWAYS, 0x13), wholeTree | ZuExtractFileFlag::testOnly), 101 * 62U);
+}
+
 TEST_F(Extraction, GoesDeeperThanPathsDo)
 {
     std::string path;
@@ -522,6 +588,11 @@ TEST_F(Extraction, DestinationCanBeNamedInManyWays)
         EXPECT_EQ(readFile(folder / "here" / result / "top"), "y");
         fs::remove_all(folder / "here" / result / "sub");
     }
+    // The program's own folder may be gone.
+    fs::create_directory(folder / "gone");
+    fs::current_path(folder / "gone");
+    fs::remove(folder / "gone");
+    EXPECT_EQ(extract(extracting()), 3U);
     fs::current_path(before);
 }
 
@@ -654,6 +725,12 @@ TEST_F(Extraction, PatternsSetsAndFiltersSelect)
     ZuPtr<ZuArchiveContext> const context = newContext();
     ZuPtr<ZuItemFilter> const filter = zuCreateItemFilter();
     filter->addExcludePattern(L"*g.txt");
+    // It decides by its own date, and its own view of capitals.
+    ZuPtr<ZuItemFilter> const longAgo = zuCreateItemFilter();
+    longAgo->setFilterFlags(0);
+    longAgo->setExcludePattern(L"B.TXT\0D/*.TXT\0");
+    longAgo->setRelativeDate(ZuDate(1980, 1, 2, 0, 0, 0));
+    longAgo->setNewerDate(ZuDateSpan(0), ZU_DATE_MODIFY);
     for (bool const frontToBack : {false, true}) {
         ZuPtr<ZuExtractArchiveFile> const reader = open(context, frontToBack);
         auto const extractAll = [&](wchar_t const* pattern, ZuItemFilter* used, unsigned int flags) {
@@ -665,6 +742,7 @@ TEST_F(Extraction, PatternsSetsAndFiltersSelect)
         EXPECT_EQ(extractAll(L"*.txt", filter, wholeTree), (Names{"a.txt", "d/c.txt"}));
         EXPECT_EQ(filter->getUsageMask(), +ZuFilterUse::excludePatterns);
         EXPECT_EQ(extractAll(L"nothing", nullptr, wholeTree), Names());
+        EXPECT_EQ(extractAll(L"*", longAgo, wholeTree), (Names{"a.txt", "d/e/f.doc"}));
         EXPECT_EQ(extractAll(L"d/*", nullptr, +ZuExtractFileFlag::recurse), (Names{"c.txt", "f.doc", "g.txt"}));
     }
     ZuPtr<ZuExtractArchiveFile> const reader = open(context);
@@ -680,6 +758,14 @@ TEST_F(Extraction, PatternsSetsAndFiltersSelect)
     reader->extractFile(context, reader->findItem(L"d/e", ZuItemFlag::any), wide(target).c_str(),
                         interfaceOf<ZuArchiveFolder>(d), extracting(), nullptr, wholeTree);
     EXPECT_EQ(found(), (Names{"e/f.doc", "e/g.txt"}));
+    // A filter goes by whole paths, wherever the extraction begins.
+    ZuPtr<ZuItemFilter> const notInner = zuCreateItemFilter();
+    notInner->addExcludePattern(L"d/e/*");
+    for (ZuArchiveFolder* const base : {static_cast<ZuArchiveFolder*>(nullptr), interfaceOf<ZuArchiveFolder>(d)}) {
+        reader->extractFile(context, d, wide(target).c_str(), base, extracting(), notInner,
+                            +ZuExtractFileFlag::recurse);
+        EXPECT_EQ(found(), Names{"c.txt"});
+    }
     // A test decodes everything and writes nothing.
     EXPECT_EQ(reader->extractFilePattern(context, L"*", wide(target).c_str(), nullptr, extracting(), nullptr,
                                          wholeTree | ZuExtractFileFlag::testOnly),

@@ -54,8 +54,9 @@ TEST_F(PackedTar, WrittenHereOpensElsewhere)
         SCOPED_TRACE(name);
         fs::path const archive = folder / name;
         ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuStat const stat(wide(archive).c_str(), ZuStatField::name);
         ZuPtr<ZuCreateArchiveFile> const writer =
-            zuCreateArchiveFile(session, context, wide(archive).c_str(), type, nullptr, nullptr);
+            zuCreateArchiveFile(session, context, wide(archive).c_str(), type, &stat, nullptr);
         for (auto const& entry : fs::directory_iterator(sample)) {
             std::wstring path = wide(entry.path());
             for (std::size_t at = 0; (at = path.find(L'\\', at)) != path.npos; at += 2)
@@ -69,6 +70,8 @@ TEST_F(PackedTar, WrittenHereOpensElsewhere)
         EXPECT_EQ(describe(folder / "other"), expected);
         EXPECT_EQ(extracted(archive.native()), expected);
     }
+    // The name that gzip keeps is that of the archive inside.
+    run("gunzip -N out.tar.gz && test -f out.tar");
 }
 
 TEST_F(PackedTar, GivesOneFileOutOfMany)

@@ -20,7 +20,7 @@ ProgressStream::ProgressStream(ArchiveContext* context, ZuArchiveRootFolder* roo
 ProgressStream::~ProgressStream()
 {
     try {
-        finish(0);
+        cleanup(0);
     } catch (...) {
         // Only a listener can throw here, and nobody is left to hear of it.
     }
@@ -35,7 +35,7 @@ void* ProgressStream::getInterface(unsigned int id)
 void ProgressStream::reset(ZuStream* target, ZuArchiveItem* item, ZU_PROGRESS kind, unsigned long long total,
                            wchar_t const* name)
 {
-    finish(0);
+    cleanup(0);
     parent_ = target;
     item_ = item;
     kind_ = kind;
@@ -44,7 +44,7 @@ void ProgressStream::reset(ZuStream* target, ZuArchiveItem* item, ZU_PROGRESS ki
     ended_ = false;
 }
 
-void ProgressStream::begin()
+void ProgressStream::setup()
 {
     if (!context_ || !beginPending_)
         return;
@@ -63,7 +63,7 @@ void ProgressStream::count(unsigned int bytes)
         throw ZuException(cancelled);
 }
 
-void ProgressStream::finish(unsigned int result)
+void ProgressStream::cleanup(unsigned int result)
 {
     if (context_ && !ended_) {
         ended_ = true;
@@ -86,12 +86,12 @@ unsigned int ProgressStream::read(void* buffer, unsigned int size)
     if (!buffer || size == 0)
         throw ZuException(ZuStatus::invalidArgument);
     try {
-        begin();
+        setup();
         unsigned int const bytes = parent_->read(buffer, size);
         count(bytes);
         return bytes;
     } catch (ZuException const& failure) {
-        finish(failure.getStatus());
+        cleanup(failure.getStatus());
         throw;
     }
 }
@@ -103,24 +103,24 @@ unsigned int ProgressStream::write(void const* buffer, unsigned int size)
     if (!buffer)
         throw ZuException(ZuStatus::invalidArgument);
     try {
-        begin();
+        setup();
         unsigned int const bytes = parent_ ? parent_->write(buffer, size) : size;
         if (bytes < size)
             throw ZuException(ZuStatus::shortWrite);
         count(bytes);
         return bytes;
     } catch (ZuException const& failure) {
-        finish(failure.getStatus());
+        cleanup(failure.getStatus());
         throw;
     }
 }
 
 void ProgressStream::passed(unsigned int bytes)
 try {
-    begin();
+    setup();
     count(bytes);
 } catch (ZuException const& failure) {
-    finish(failure.getStatus());
+    cleanup(failure.getStatus());
     throw;
 }
 

@@ -24,13 +24,13 @@ public:
     // For bytes that went to the target by another way.
     void passed(unsigned int bytes);
     unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment) override;
-    void close() override { finish(0); }
+    void close() override { cleanup(0); }
     ZuPtr<ZuStream> clone() override { return {}; }
 
 private:
-    void begin();
+    void setup();
     void count(unsigned int bytes);
-    void finish(unsigned int result);
+    void cleanup(unsigned int result);
 
     ZuPtr<ZuArchiveRootFolder> root_;
     ZuPtr<ZuArchiveItem> item_;

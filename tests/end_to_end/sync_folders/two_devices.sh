@@ -23,7 +23,15 @@ stop() {
     wait "$host" || fail "the host ended with $?"
     host=
 }
-other_device() { "$one_cycle" other/state other/plain encrypted "$(cat state/daxsync/asset_key)" > /dev/null; }
+# The folder in which its program was started is gone.
+other_device() {
+    mkdir gone
+    (
+        cd gone
+        rmdir "$top/gone"
+        "$one_cycle" "$top/other/state" "$top/other/plain" "$top/encrypted" "$(cat "$top/state/daxsync/asset_key")"
+    ) > /dev/null
+}
 
 mkdir -p plain/Bücher encrypted other/plain other/state
 head -c 3000000 /dev/urandom > plain/Bücher/large

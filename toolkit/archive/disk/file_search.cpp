@@ -17,7 +17,7 @@ struct FileSearch::Search {
     std::vector<ZuString> levelPatterns;
     bool entersHidden = true;
     bool stopped = false;
-    std::deque<Folder> waiting;
+    std::deque<PathInfo> waiting;
 
     bool has(unsigned int flag) const { return flags & flag; }
 };
@@ -73,7 +73,7 @@ void FileSearch::clear()
     unlisted_.clear();
 }
 
-FileSearch::Entry const& FileSearch::at(unsigned int index) const
+FileSearch::SearchItem const& FileSearch::at(unsigned int index) const
 {
     if (index >= entries_.size())
         throw ZuException(ZuStatus::invalidArgument);
@@ -116,19 +116,23 @@ unsigned int FileSearch::find(wchar_t const* path, unsigned int flags, ZuItemFil
         search.levelPatterns = parsed.levelPatterns();
     if (search.has(ZuSearchFlag::caseSensitive))
         search.names->setFilterFlags(ZuItemFilter::caseSensitive, 0);
-
     searchPath_ = parsed.base;
-    // The nearest folders come first.
-    Folder top;
+    performSearch(search);
+    return entries_.size();
+}
+
+// The nearest folders come first.
+void FileSearch::performSearch(Search& search)
+{
+    PathInfo top;
     if (search.has(ZuSearchFlag::followLinks))
         top.way.enter(searchPath_);
     search.waiting.push_back(std::move(top));
     while (!search.waiting.empty() && !search.stopped) {
-        Folder const folder = std::move(search.waiting.front());
+        PathInfo const folder = std::move(search.waiting.front());
         search.waiting.pop_front();
         searchFolder(search, folder);
     }
-    return entries_.size();
 }
 
 void FileSearch::setupFilters(Search& search, SearchPath const& path, ZuItemFilter* filter)
@@ -175,7 +179,7 @@ void FileSearch::addExclusion(Search& search, std::wstring_view pattern, SearchP
     }
 }
 
-void FileSearch::searchFolder(Search& search, Folder const& folder)
+void FileSearch::searchFolder(Search& search, PathInfo const& folder)
 {
     constexpr unsigned int stop = 3;
 
@@ -217,7 +221,7 @@ void FileSearch::searchFolder(Search& search, Folder const& folder)
         react(context_->notifyProgressEnd(root_, nullptr, ZU_PROGRESS_SEARCH, path, 0));
 }
 
-void FileSearch::examine(Search& search, Folder const& folder, ZuStat& stat)
+void FileSearch::examine(Search& search, PathInfo const& folder, ZuStat& stat)
 {
     ZuString relativeName;
     if (folder.depth > 0)
@@ -236,7 +240,7 @@ void FileSearch::examine(Search& search, Folder const& folder, ZuStat& stat)
         accept(search, relativeName, stat);
 }
 
-bool FileSearch::enters(Search& search, Folder const& folder, ZuString const& relativeName, ZuStat const& stat)
+bool FileSearch::enters(Search& search, PathInfo const& folder, ZuString const& relativeName, ZuStat const& stat)
 {
     if (!search.entersHidden && isHidden(relativeName, stat))
         return false;
@@ -244,7 +248,7 @@ bool FileSearch::enters(Search& search, Folder const& folder, ZuString const& re
                        zuFileMatchUnix(stat.getName(), search.levelPatterns[folder.depth]);
     if (!search.has(ZuSearchFlag::recurse) && !named)
         return false;
-    Folder next{relativeName, folder.depth + 1, folder.way};
+    PathInfo next{relativeName, folder.depth + 1, folder.way};
     if (search.has(ZuSearchFlag::followLinks)) {
         // A link back to a folder on the way down has no end.
         ZuString path = searchPath_;

@@ -38,13 +38,13 @@ public:
     std::vector<Unlisted> const& getUnlisted() const { return unlisted_; }
 
 private:
-    struct Entry {
+    struct SearchItem {
         // Under the name that an archive stores.
         ZuStat stat;
         ZuString relativeName;
         unsigned int attributes;
     };
-    struct Folder {
+    struct PathInfo {
         ZuString relativeName;
         unsigned int depth = 0;
         // The folders around it, while links are followed.
@@ -55,12 +55,13 @@ private:
     void clear();
     void setupFilters(Search& search, SearchPath const& path, ZuItemFilter* filter);
     void addExclusion(Search& search, std::wstring_view pattern, SearchPath const& path);
-    void searchFolder(Search& search, Folder const& folder);
-    void examine(Search& search, Folder const& folder, ZuStat& stat);
-    bool enters(Search& search, Folder const& folder, ZuString const& relativeName, ZuStat const& stat);
+    void performSearch(Search& search);
+    void searchFolder(Search& search, PathInfo const& folder);
+    void examine(Search& search, PathInfo const& folder, ZuStat& stat);
+    bool enters(Search& search, PathInfo const& folder, ZuString const& relativeName, ZuStat const& stat);
     void accept(Search& search, ZuString const& relativeName, ZuStat& stat);
     ZuString storedName(ZuString const& name, ZuString const& fullPath) const;
-    Entry const& at(unsigned int index) const;
+    SearchItem const& at(unsigned int index) const;
 
     ZuPtr<ZuArchiveRootFolder> root_;
     ZuPtr<ArchiveContext> context_;
@@ -68,6 +69,6 @@ private:
     ZU_PATH_STORE pathStorage_ = ZU_PATH_RELATIVE_2;
     ZuString relativePath_;
     ZuString searchPath_;
-    std::vector<Entry> entries_;
+    std::vector<SearchItem> entries_;
     std::vector<Unlisted> unlisted_;
 };

@@ -64,7 +64,7 @@ SearchPath parseSearchPath(wchar_t const* path, ZuString const& relativeTo, bool
     result.names = ZuString(whole.substr(namesStart));
     result.prefix = ZuString(whole.substr(0, namesStart));
     result.namesHavePath = result.hasWildcards && whole.find(L'/', wildcard) != whole.npos;
-    result.isAbsolute = whole.size() >= 2 && whole.starts_with(L'/');
+    result.isAbsolute = whole.starts_with(L'/');
     if (result.isAbsolute) {
         g_pFileSystem->getFullPathNoResolveLinks(result.base, result.prefix);
         result.base = withSlash(result.base);

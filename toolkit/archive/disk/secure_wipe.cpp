@@ -73,6 +73,17 @@ mode_t typeOf(std::wstring_view path)
     return ::lstat(nativeFromWide(path).c_str(), &status) == 0 ? status.st_mode & S_IFMT : 0;
 }
 
+// The name tells something too.
+bool renameToTemp(ZuString& hidden, wchar_t const* path)
+{
+    wchar_t const* const name = zuFileNameFindName(path);
+    if (!name || !*name)
+        throw ZuException(ZuStatus::invalidArgument);
+    ZuString const folder(std::wstring_view(path, name - path));
+    g_pFileSystem->getTempName(hidden, folder);
+    return g_pFileSystem->moveFile(path, hidden);
+}
+
 class Wipe {
 public:
     Wipe(ZuArchiveContext* context, ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_FILE_WIPE mode)
@@ -80,19 +91,15 @@ public:
     {
     }
 
-    bool file(wchar_t const* path)
+    // One that can't be overwritten keeps its name: under another nobody would look for what it still holds.
+    bool wipeRenamed(wchar_t const* path)
     {
-        if (mode_ != ZU_WIPE_NONE && typeOf(path) == S_IFREG) {
-            constexpr unsigned short flags = ZuFileFlag::syncOnFlush | ZuFileFlag::noFollow;
-            ZuPtr<FileStream> const stream = FileStream::create(
-                path, ZuFileAccess::write, 0, ZuFileDisposition::openExisting, nullptr, nullptr, flags);
-            zuFileWipeStream(context_, root_, item_, path, stream, mode_);
-            stream->close();
-        }
-        return g_pFileSystem->deleteFile(path);
+        ZuPtr<FileStream> const content = open(path);
+        ZuString hidden;
+        return renameToTemp(hidden, path) && wipeFile(hidden, content);
     }
 
-    bool folder(wchar_t const* path)
+    bool wipeFolder(wchar_t const* path)
     {
         std::vector<Entry> entries;
         list(path, entries);
@@ -105,7 +112,7 @@ public:
                 if (entry.isFolder)
                     g_pFileSystem->deleteFolder(entry.path, false);
                 else
-                    file(entry.path);
+                    wipeFile(entry.path, open(entry.path));
                 report.progress(++done, entries.size());
             }
             gone = g_pFileSystem->deleteFolder(path, true);
@@ -119,6 +126,25 @@ private:
         ZuString path;
         bool isFolder;
     };
+
+    // Null for what has no content of its own, or keeps it.
+    ZuPtr<FileStream> open(wchar_t const* path)
+    {
+        if (mode_ == ZU_WIPE_NONE || typeOf(path) != S_IFREG)
+            return {};
+        constexpr unsigned short flags = ZuFileFlag::syncOnFlush | ZuFileFlag::noFollow;
+        return FileStream::create(path, ZuFileAccess::write, 0, ZuFileDisposition::openExisting, nullptr, nullptr,
+                                  flags);
+    }
+
+    bool wipeFile(wchar_t const* path, FileStream* content)
+    {
+        if (content) {
+            zuFileWipeStream(context_, root_, item_, path, content, mode_);
+            content->close();
+        }
+        return g_pFileSystem->deleteFile(path);
+    }
 
     // A folder comes behind what it holds. Names are taken as they are, whatever characters they have.
     void list(ZuString const& path, std::vector<Entry>& entries)
@@ -145,17 +171,6 @@ private:
     ZU_FILE_WIPE mode_;
 };
 
-// The name tells something too.
-bool hideName(ZuString& hidden, wchar_t const* path)
-{
-    wchar_t const* const name = zuFileNameFindName(path);
-    if (!name || !*name)
-        throw ZuException(ZuStatus::invalidArgument);
-    ZuString const folder(std::wstring_view(path, name - path));
-    g_pFileSystem->getTempName(hidden, folder);
-    return g_pFileSystem->moveFile(path, hidden);
-}
-
 } // namespace
 
 bool zuFileWipeStream(ZuArchiveContext* context, ZuArchiveRootFolder* root, ZuArchiveItem* item, wchar_t const* name,
@@ -179,7 +194,8 @@ bool zuFileWipeStream(ZuArchiveContext* context, ZuArchiveRootFolder* root, ZuAr
 bool zuFileWipe(ZuArchiveContext* context, ZuArchiveRootFolder* root, ZuArchiveItem* item, wchar_t const* path,
                 ZU_FILE_WIPE mode)
 {
-    if (!path)
+    // An empty path would stand for the current folder.
+    if (!path || !*path)
         throw ZuException(ZuStatus::invalidArgument);
     ZuString full;
     g_pFileSystem->getFullPathNoResolveLinks(full, path);
@@ -189,8 +205,5 @@ bool zuFileWipe(ZuArchiveContext* context, ZuArchiveRootFolder* root, ZuArchiveI
     if (type == 0)
         return false;
     Wipe wipe(context, root, item, mode);
-    if (type == S_IFDIR)
-        return wipe.folder(full);
-    ZuString hidden;
-    return hideName(hidden, full) && wipe.file(hidden);
+    return type == S_IFDIR ? wipe.wipeFolder(full) : wipe.wipeRenamed(full);
 }

@@ -22,6 +22,15 @@ bool verifies(unsigned int flags)
     return (flags & ZuExtractFlag::verify) == ZuExtractFlag::verify;
 }
 
+// A folder has no data. A file whose data can't be had must not pass for an empty one.
+ZuPtr<ZuStream> dataOf(ExtractArchive& archive, ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
+{
+    ZuPtr<ZuStream> data = archive.extractStream(context, item, flags);
+    if (!data && !(item->getFlags() & ZuItemFlag::folder))
+        throw ZuException(ZuStatus::missingObject);
+    return data;
+}
+
 } // namespace
 
 ExtractArchive::~ExtractArchive()
@@ -180,7 +189,7 @@ unsigned long long ExtractArchive::extractToStream(ZuArchiveContext* context, Zu
 {
     if (!item)
         throw ZuException(ZuStatus::invalidArgument);
-    ZuPtr<ZuStream> const source = extractStream(context, item, flags);
+    ZuPtr<ZuStream> const source = dataOf(*this, context, item, flags);
     if (!source)
         return 0;
     ZuPtr<ZuStream> writeTarget = target;
@@ -235,7 +244,7 @@ unsigned int extractOne(ExtractArchive& archive, ZuArchiveContext* context, ZuAr
     try {
         ZuPtr<ZuStream> source;
         if (!(item->getFlags() & ZuItemFlag::folder))
-            source = archive.extractStream(context, item, flags);
+            source = dataOf(archive, context, item, flags);
         unsigned int const answer = callback(context, item, ExtractionPass::begins, target, 0, userData);
         if (answer == ZuStatus::cancelled)
             throw ZuException(ZuStatus::cancelled);

@@ -89,10 +89,14 @@ protected:
     unsigned short statFlags_ = 0;
     // Nested calls leave the folders' metadata to the outermost one.
     unsigned int depth_ = 0;
+    // Set when a link that is extracted as a copy brings what this filter lets through of its folder, even if the call
+    // itself doesn't go into folders.
+    std::optional<ZuPtr<ZuItemFilter>> insideCopies_;
 
 private:
     unsigned int extractResolved(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
                                  ZuItemFilter* filter, unsigned int flags);
+    bool mayCopy(ZuArchiveItem* folder);
     unsigned int extractFolder(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter,
                                unsigned int flags);
     unsigned int extractContents(ZuArchiveItem* item, ZuString const& path, ZuItemFilter* filter, unsigned int flags);
@@ -102,7 +106,7 @@ private:
     unsigned int performFileExtract(ZuArchiveItem* item, ZuString& path, ZuStat& stat, ZuItemFilter* filter,
                                     unsigned int flags);
     void copyData(ZuArchiveItem* item, ZuStream* source, ZuStream* target, wchar_t const* path);
-    void extractAlternateStreams(ZuArchiveItem* item, wchar_t const* path, unsigned int flags);
+    void extractFileAltStream(ZuArchiveItem* item, wchar_t const* path, unsigned int flags);
 
     ZuString symbolicLinkTarget(ZuArchiveItem* item, ZuStat const& stat);
 
@@ -116,6 +120,8 @@ private:
     std::vector<ZuStat> folderStats_;
     // Pipes, devices and links, by device and serial number.
     std::set<std::pair<unsigned long long, unsigned long long>> madeNodes_;
-    // Folders that are being extracted: a link back to one of them has no end.
+    // Folders that are being extracted.
     std::vector<ZuArchiveItem*> inside_;
+    unsigned long long visited_ = 0;
+    unsigned long long visitLimit_ = 0;
 };

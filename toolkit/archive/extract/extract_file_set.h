@@ -6,8 +6,6 @@
 
 #include <Brimcore/archive/items/item_set.h>
 
-class ProgressStream;
-
 class ExtractFileSet : public ExtractFile {
 public:
     using ExtractFile::ExtractFile;
@@ -32,15 +30,16 @@ private:
     };
 
     ZuPtr<ZuIterator> itemsOf(Selection const& selection, ZU_ITEM_SORT sort, bool recurse);
+    ZU_PROGRESS setKind(unsigned int flags) const;
     void beginSet(unsigned long long size);
-    unsigned int extractOneByOne(Selection const& selection);
-    unsigned int extractSinglePass(Selection const& selection);
+    unsigned int extractNormalSet(Selection const& selection);
+    unsigned int extractSolidSet(Selection const& selection);
 
     static unsigned int extractSolidHelper(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int phase,
                                            ZuPtr<ZuStream>& stream, unsigned int result, void* self);
-    unsigned int beginItem(ZuArchiveItem* item);
-    unsigned int openItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream);
-    unsigned int endItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream, unsigned int result);
+    unsigned int processExtractBegin(ZuArchiveItem* item);
+    unsigned int processExtract(ZuArchiveItem* item, ZuPtr<ZuStream>& stream);
+    unsigned int processExtractEnd(ZuArchiveItem* item, ZuPtr<ZuStream>& stream, unsigned int result);
     // False when the item is a hard link to a file that isn't there.
     bool resolveHardLink(ZuArchiveItem* item);
     unsigned int finishItem(ZuArchiveItem* item, ZuStream* stream);

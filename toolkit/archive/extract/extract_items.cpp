@@ -78,6 +78,18 @@ unsigned int ExtractFile::extractItem(ZuArchiveItem* item, wchar_t const* destin
     }
 }
 
+// A link back to a folder on the way has no end, and a few folders full of links to each other would fill any disk.
+bool ExtractFile::mayCopy(ZuArchiveItem* folder)
+{
+    // No path on a disk has more components.
+    constexpr std::size_t maxDepth = 2048;
+    constexpr unsigned long long maxGrowth = 100;
+
+    if (visitLimit_ == 0)
+        visitLimit_ = maxGrowth * archive_->itemCount(ZuItemFlag::any, true);
+    return visited_ <= visitLimit_ && inside_.size() < maxDepth && std::ranges::find(inside_, folder) == inside_.end();
+}
+
 unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
                                           ZuItemFilter* filter, unsigned int flags)
 {
@@ -89,15 +101,22 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
         source = interfaceOf<ZuSHLink>(source)->getLinkedItem(0);
         copies = true;
     }
-    if (!source || (copies && std::ranges::find(inside_, source) != inside_.end())) {
+    bool const copiesFolder = copies && source && (source->getFlags() & ZuItemFlag::folder);
+    ++visited_;
+    if (!source || (copiesFolder && !mayCopy(source))) {
         if (context_)
             context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing);
         return 0;
     }
+    // Where the items come one by one, nobody else brings what is in the copy.
+    if (copiesFolder && insideCopies_) {
+        flags |= ZuExtractFileFlag::recurse;
+        filter = *insideCopies_;
+    }
     unsigned int const itemFlags = source->getFlags();
     bool const isFolder = (itemFlags & ZuItemFlag::folder) != 0;
     ZuString name;
-    item->getFullName(name, base, true);
+    bool const isWholePath = item->getFullName(name, base, true);
     ZuString const own = (flags & ZuExtractFileFlag::keepPaths) ? name
                          : isFolder                             ? ZuString()
                                                                 : ZuString(item->getName());
@@ -109,6 +128,9 @@ unsigned int ExtractFile::extractResolved(ZuArchiveItem* item, wchar_t const* de
     ZuString const written = linked ? writtenPath(source, target) : ZuString();
     ZuStat stat;
     source->getStat(stat, statFlags_, nullptr);
+    // A filter goes by whole paths, wherever the extraction began.
+    if (!isWholePath)
+        item->getFullName(name, nullptr, true);
     stat.setName(name);
     setHardLink(stat, written);
 
@@ -149,7 +171,7 @@ bool ExtractFile::extractFile(ZuArchiveItem* item, ZuString& path, ZuStat& stat,
     if (result == ItemResult::cancelled || answer == ItemResult::cancelled)
         throw ZuException(ZuStatus::cancelled);
     if (result == 0 && (item->getFlags() & ZuItemFlag::alternateStreams))
-        extractAlternateStreams(item, path, flags);
+        extractFileAltStream(item, path, flags);
     return result == 0;
 }
 
@@ -213,7 +235,7 @@ unsigned int ExtractFile::performFileExtract(ZuArchiveItem* item, ZuString& path
     return 0;
 }
 
-void ExtractFile::extractAlternateStreams(ZuArchiveItem* item, wchar_t const* path, unsigned int flags)
+void ExtractFile::extractFileAltStream(ZuArchiveItem* item, wchar_t const* path, unsigned int flags)
 {
     auto* const streams = interfaceOf<ZuItemCollection>(item);
     if (!streams || !(flags & (ZuExtractFileFlag::resourceForks | ZuExtractFileFlag::alternateStreams)))

@@ -10,8 +10,12 @@ unsigned int ExtractFileSet::reportItem(ZuArchiveItem* item, wchar_t const* path
 {
     if (!context_)
         return 0;
-    auto const kind = static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags) & ZU_PROGRESS_TEST_ONLY));
-    return context_->notifyProgress(archive_, item, kind, path, ++done_, total_);
+    return context_->notifyProgress(archive_, item, setKind(flags), path, ++done_, total_);
+}
+
+ZU_PROGRESS ExtractFileSet::setKind(unsigned int flags) const
+{
+    return static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags) & ZU_PROGRESS_TEST_ONLY));
 }
 
 unsigned int ExtractFileSet::extractPattern(wchar_t const* pattern, wchar_t const* destination, ZuArchiveFolder* base,
@@ -24,8 +28,10 @@ unsigned int ExtractFileSet::extractPattern(wchar_t const* pattern, wchar_t cons
     ZuPtr<ZuItemFilter> matching;
     if (filter || (archive_->getArchiveFlags() & ZuArchiveFlag::sequential)) {
         matching = zuCreateItemFilter();
-        if (filter)
+        if (filter) {
+            matching->setFilterFlags(filter->getFilterFlags());
             matching->merge(filter, ~0U);
+        }
         matching->addIncludePattern(pattern);
     }
     if (archive_->getArchiveFlags() & ZuArchiveFlag::sequential)
@@ -57,6 +63,8 @@ unsigned int ExtractFileSet::extractPattern(wchar_t const* pattern, wchar_t cons
     }
     if (set->itemCount(ZuItemFlag::any, false) == 0)
         return 0;
+    if (flags & ZuExtractFileFlag::recurse)
+        insideCopies_ = filter;
     return extractItemSet(set, destination, folder, nullptr, flags & ~ZuExtractFileFlag::recurse, ZuItemFlag::any, 0,
                           0);
 }
@@ -77,16 +85,15 @@ unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const
 
     Selection const selection{set, includeFlags | ZuItemFlag::any, excludeFlags, recurse};
     constexpr unsigned int inOrder = ZuArchiveFlag::solid | ZuArchiveFlag::sequential;
-    auto const kind = static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags) & ZU_PROGRESS_TEST_ONLY));
     auto const end = [&](unsigned int result) {
-        return context_ ? context_->notifyProgressEnd(archive_, nullptr, kind, destination_, result) : 0;
+        return context_ ? context_->notifyProgressEnd(archive_, nullptr, setKind(flags), destination_, result) : 0;
     };
     // The folders' metadata wait until the last item is there.
     ++depth_;
     unsigned int count = 0;
     unsigned int status = 0;
     try {
-        count = (archive_->getArchiveFlags() & inOrder) ? extractSinglePass(selection) : extractOneByOne(selection);
+        count = (archive_->getArchiveFlags() & inOrder) ? extractSolidSet(selection) : extractNormalSet(selection);
         if (auto* const archive = dynamic_cast<SignatureReport*>(interfaceOf<ExtractArchive>(&*archive_));
             archive && setBegun_)
             archive->reportZuDSStatus(context_);
@@ -115,10 +122,9 @@ void ExtractFileSet::beginSet(unsigned long long size)
 {
     if (!context_)
         return;
-    auto const kind = static_cast<ZU_PROGRESS>(ZU_PROGRESS_EXTRACT_SET | (itemKind(flags_) & ZU_PROGRESS_TEST_ONLY));
     setBegun_ = true;
     unsigned int const answers[] = {
-        context_->notifyProgressBegin(archive_, nullptr, kind, destination_, total_),
+        context_->notifyProgressBegin(archive_, nullptr, setKind(flags_), destination_, total_),
         context_->notifyProgressBegin(archive_, nullptr, ZU_PROGRESS_TOTAL_SIZE, nullptr, size),
         context_->notifyProgressEnd(archive_, nullptr, ZU_PROGRESS_TOTAL_SIZE, nullptr, 0),
     };
@@ -128,7 +134,7 @@ void ExtractFileSet::beginSet(unsigned long long size)
     }
 }
 
-unsigned int ExtractFileSet::extractOneByOne(Selection const& selection)
+unsigned int ExtractFileSet::extractNormalSet(Selection const& selection)
 {
     bool const recurse = selection.recurse != 0;
     if (!recurse)
@@ -152,8 +158,11 @@ unsigned int ExtractFileSet::extractOneByOne(Selection const& selection)
     // Front to back, the archive is read fastest. Its volumes are then asked for one after the other, if the items of
     // all folders come in one row.
     bool const segmented = (archive_->getArchiveFlags() & ZuArchiveFlag::segmented) != 0;
-    if (segmented)
+    if (segmented) {
+        if (flags_ & ZuExtractFileFlag::recurse)
+            insideCopies_ = filter_;
         flags_ &= ~ZuExtractFileFlag::recurse;
+    }
     ZuPtr<ZuIterator> const items = itemsOf(selection, ZU_SORT_POSITION, segmented && recurse);
     unsigned int count = 0;
     while (ZuArchiveItem* const item = items->next())

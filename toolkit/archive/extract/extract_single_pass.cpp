@@ -21,7 +21,7 @@ constexpr unsigned int textTestLength = 0x2000;
 constexpr unsigned int longestLink = 4097;
 constexpr unsigned int linkMissing = 5;
 
-unsigned int addWanted(ZuArchiveContext*, ZuArchiveItem* item, void* wanted)
+unsigned int resolveSolidList(ZuArchiveContext*, ZuArchiveItem* item, void* wanted)
 {
     static_cast<std::vector<ZuArchiveItem*>*>(wanted)->push_back(realItemOf(item));
     return 0;
@@ -29,13 +29,13 @@ unsigned int addWanted(ZuArchiveContext*, ZuArchiveItem* item, void* wanted)
 
 } // namespace
 
-unsigned int ExtractFileSet::extractSinglePass(Selection const& selection)
+unsigned int ExtractFileSet::extractSolidSet(Selection const& selection)
 {
     flags_ |= ZuExtractFileFlag::keepFolders;
     allItems_ = !selection.set;
     wanted_.clear();
     if (selection.set) {
-        selection.set->forEach(context_, addWanted, &wanted_, selection.includeFlags, selection.excludeFlags,
+        selection.set->forEach(context_, resolveSolidList, &wanted_, selection.includeFlags, selection.excludeFlags,
                                selection.recurse);
         std::ranges::sort(wanted_);
         total_ = wanted_.size();
@@ -63,11 +63,11 @@ try {
     auto& set = *static_cast<ExtractFileSet*>(self);
     switch (phase) {
     case ExtractionPass::offered:
-        return set.beginItem(item);
+        return set.processExtractBegin(item);
     case ExtractionPass::begins:
-        return set.openItem(item, stream);
+        return set.processExtract(item, stream);
     case ExtractionPass::ended:
-        return set.endItem(item, stream, result);
+        return set.processExtractEnd(item, stream, result);
     default:
         return 0;
     }
@@ -75,7 +75,7 @@ try {
     return failure.getStatus();
 }
 
-unsigned int ExtractFileSet::beginItem(ZuArchiveItem* item)
+unsigned int ExtractFileSet::processExtractBegin(ZuArchiveItem* item)
 {
     if (!allItems_) {
         if (wantedLeft_ == 0)
@@ -140,7 +140,7 @@ bool ExtractFileSet::resolveHardLink(ZuArchiveItem* item)
     return item->getSize() != 0 || (itemFile_ && !isPartOfTree(itemFile_));
 }
 
-unsigned int ExtractFileSet::openItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream)
+unsigned int ExtractFileSet::processExtract(ZuArchiveItem* item, ZuPtr<ZuStream>& stream)
 {
     bool const testOnly = (flags_ & ZuExtractFileFlag::testOnly) != 0;
     bool const isFolder = (item->getFlags() & ZuItemFlag::folder) != 0;
@@ -154,7 +154,9 @@ unsigned int ExtractFileSet::openItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stre
             if (failure.getStatus() == ItemResult::cancelled)
                 throw;
             // Not every reader tells the end of an item that it wasn't to extract.
-            unsigned int const answer = endItem(item, stream, ExtractionPass::skipItem);
+            bool const kept = failure.getStatus() == ItemResult::targetKept;
+            unsigned int const answer =
+                processExtractEnd(item, stream, kept ? ExtractionPass::skipItem : failure.getStatus());
             ended_ = true;
             return answer == ItemResult::cancelled ? answer : ExtractionPass::skipItem;
         }
@@ -219,7 +221,7 @@ try {
     return failure.getStatus();
 }
 
-unsigned int ExtractFileSet::endItem(ZuArchiveItem* item, ZuPtr<ZuStream>& stream, unsigned int result)
+unsigned int ExtractFileSet::processExtractEnd(ZuArchiveItem* item, ZuPtr<ZuStream>& stream, unsigned int result)
 {
     if (ended_)
         return 0;

@@ -62,7 +62,7 @@ ZuPtr<ExtractArchive> newExtractArchive(ZuSession* session, ZuArchiveContext* co
     return reader;
 }
 
-ZuPtr<ZuStream> newArchiveStream(SegmentRequest const& request)
+ZuPtr<ZuStream> newStream(SegmentRequest const& request)
 {
     ArchiveFormat const* const format = findArchiveFormat(request.type);
     if (format && format->openSegments) {

@@ -14,7 +14,7 @@ ZuPtr<ExtractArchive> newExtractArchive(ZuSession* session, ZuArchiveContext* co
                                         ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options);
 
 // The archive's file or files.
-ZuPtr<ZuStream> newArchiveStream(SegmentRequest const& request);
+ZuPtr<ZuStream> newStream(SegmentRequest const& request);
 
 // The stream of the archive inside a compound one; stream itself for a simple type. Empty when the wrapper can't be
 // read.

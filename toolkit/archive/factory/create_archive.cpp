@@ -17,7 +17,8 @@ ZuStat innerItemStat(ZuStat const* outerStat, ZU_ARCHIVE_TYPE inner)
         name.truncate(0);
         zuFileNameGetNameWithoutExtension(name, zuFileNameFindName(outerStat->getName()), -1, true);
     }
-    if (inner >= ZU_ARCHIVE_TAR && inner <= ZU_ARCHIVE_TAR_7)
+    // "x.tgz" and "x.tar.gz" both hold "x.tar".
+    if (inner >= ZU_ARCHIVE_TAR && inner <= ZU_ARCHIVE_TAR_7 && !name.endsWith(L".tar"))
         name.append(L".tar");
     ZuStat stat;
     stat.setName(name);
@@ -88,7 +89,7 @@ ZuPtr<ZuCreateArchiveFile> zuCreateArchiveFileEx(ZuSession* session, ZuArchiveCo
         (outer != 0 && !canWrite(outer)) || (options && !interfaceOf<ArchiveOptions>(options)))
         throw ZuException(ZuStatus::invalidArgument);
 
-    ZuPtr<ZuStream> const stream = newArchiveStream({context, path, outer == 0 ? type : outer, true, stat, options});
+    ZuPtr<ZuStream> const stream = newStream({context, path, outer == 0 ? type : outer, true, stat, options});
     if (!stream)
         return {};
     // What goes down a pipe or into a device can't be read back.

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr unsigned int headerSize = 2048;
+constexpr std::string_view openPgpArmor = "-----BEGIN PGP MESSAGE-----";
 
 constexpr struct {
     std::wstring_view extension;
@@ -170,9 +171,9 @@ ZU_ARCHIVE_TYPE FileFormat::detect(bool details, ZU_ARCHIVE_TYPE byName)
     case ZU_ARCHIVE_BINHEX:
         return first(encoding, header, zip);
     case ZU_ARCHIVE_OPENPGP:
-        return first([&] { return checkOpenPgp(); }, header, zip, encoding);
+        return first([&] { return checkPGP(); }, header, zip, encoding);
     case ZU_ARCHIVE_PROGRAM:
-        return first([&] { return checkCabinet(); }, header, zip, encoding);
+        return first([&] { return checkCab(); }, header, zip, encoding);
     default:
         return first(header, zip, encoding);
     }
@@ -253,12 +254,23 @@ ZU_ARCHIVE_TYPE FileFormat::checkHeader()
         return ZU_ARCHIVE_LHA;
     if (bytes.size() >= 41 && bytes.starts_with("MSCF"))
         return ZU_ARCHIVE_CAB;
+    if (bytes.starts_with(openPgpArmor))
+        return ZU_ARCHIVE_OPENPGP;
     if (bytes.size() >= tarBlockSize && isTarHeader(header_.span().first<tarBlockSize>()))
         return ZU_ARCHIVE_TAR;
-    // An archive without entries is its two closing blocks.
-    if (bytes.size() == 2 * tarBlockSize && bytes.find_first_not_of('\0') == bytes.npos)
+    // An archive without entries is its two closing blocks, which most programs fill up to a record.
+    constexpr std::size_t closingBlocks = 2 * tarBlockSize, record = 20 * tarBlockSize;
+    if (bytes.find_first_not_of('\0') == bytes.npos && (isZeros(closingBlocks) || isZeros(record)))
         return ZU_ARCHIVE_TAR;
     return checkVolume();
+}
+
+// Whether the whole content is so many zeros.
+bool FileFormat::isZeros(std::size_t size)
+{
+    std::string content(size + 1, 'x');
+    stream_->seek(0, ZU_SEEK_BEGIN);
+    return readFully(stream_, content.data(), content.size()) == size && content.find_first_not_of('\0') == size;
 }
 
 ZU_ARCHIVE_TYPE FileFormat::checkVolume()
@@ -328,17 +340,14 @@ ZU_ARCHIVE_TYPE FileFormat::checkEncodedBody(ZuStream* lines, ZU_ARCHIVE_TYPE hi
     return hint == ZU_ARCHIVE_UU || hint == ZU_ARCHIVE_XX ? hint : ZU_ARCHIVE_DETECT;
 }
 
-ZU_ARCHIVE_TYPE FileFormat::checkOpenPgp()
+ZU_ARCHIVE_TYPE FileFormat::checkPGP()
 {
+    // Half of all other files would pass, but not many of this name. Armored messages tell by themselves what they are.
     readHeader();
-    if (headerLength_ < 8)
-        return ZU_ARCHIVE_DETECT;
-    std::string_view const bytes(reinterpret_cast<char const*>(header_.bytes()), headerLength_);
-    bool const packet = (header_.bytes()[0] & 0x80) != 0;
-    return packet || bytes.starts_with("-----BEGIN PGP MESSAGE-----") ? ZU_ARCHIVE_OPENPGP : ZU_ARCHIVE_DETECT;
+    return headerLength_ >= 8 && (header_.bytes()[0] & 0x80) ? ZU_ARCHIVE_OPENPGP : ZU_ARCHIVE_DETECT;
 }
 
-ZU_ARCHIVE_TYPE FileFormat::checkCabinet()
+ZU_ARCHIVE_TYPE FileFormat::checkCab()
 {
     constexpr unsigned int programSize = 0x5000;
     constexpr unsigned int searched = 65536;

@@ -21,10 +21,11 @@ private:
     ZU_ARCHIVE_TYPE checkZip(bool details);
     ZU_ARCHIVE_TYPE checkHeader();
     ZU_ARCHIVE_TYPE checkVolume();
+    bool isZeros(std::size_t size);
     ZU_ARCHIVE_TYPE checkEncoding(ZU_ARCHIVE_TYPE hint);
     ZU_ARCHIVE_TYPE checkEncodedBody(ZuStream* lines, ZU_ARCHIVE_TYPE hint);
-    ZU_ARCHIVE_TYPE checkCabinet();
-    ZU_ARCHIVE_TYPE checkOpenPgp();
+    ZU_ARCHIVE_TYPE checkCab();
+    ZU_ARCHIVE_TYPE checkPGP();
     void readHeader();
 
     ZuBuffer header_;

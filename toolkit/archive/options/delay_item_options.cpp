@@ -22,11 +22,7 @@ void DelayItemOptions::reset(ZU_ARCHIVE_TYPE type)
 {
     constexpr unsigned short usualFlags = ZuItemOption::storeFolders | ZuItemOption::keepDates;
 
-    bool const deflates = type == ZU_ARCHIVE_ZIP || type == ZU_ARCHIVE_GZIP;
-    compressMethod_.setMethod(deflates                   ? ZU_METHOD_DEFLATE
-                              : type == ZU_ARCHIVE_BZIP2 ? ZU_METHOD_BZIP2
-                                                         : ZU_METHOD_STORE,
-                              0, 0);
+    compressMethod_.setMethod(usualMethod(type), 0, 0);
     encryption_ = {};
     optionFlags_ = usualFlags;
     share(nullptr);

@@ -59,7 +59,7 @@ unsigned int ItemFilter::setFilterFlags(unsigned int value, unsigned int mask)
 
 unsigned int ItemFilter::Patterns::add(ZuString pattern)
 try {
-    if (pattern.empty() || std::ranges::find(patterns_, pattern) != patterns_.end())
+    if (pattern.empty() || findPattern(pattern, patterns_))
         return 0;
     patterns_.push_back(std::move(pattern));
     return 1;
@@ -107,15 +107,28 @@ wchar_t const* ItemFilter::Patterns::list()
     return list_.data();
 }
 
+unsigned int ItemFilter::findPattern(wchar_t const* pattern, std::vector<ZuString> const& list)
+{
+    if (!pattern)
+        throw ZuException(ZuStatus::invalidArgument);
+    return std::ranges::find(list, std::wstring_view(pattern), &ZuString::view) != list.end();
+}
+
+unsigned int ItemFilter::trimPattern(ZuString& text) const
+{
+    if (!(flags_ & caseSensitive))
+        text.toLower();
+    while (text.endsWith(L'/'))
+        text.truncate(text.length() - 1);
+    return text.length();
+}
+
 ZuString ItemFilter::normalised(wchar_t const* pattern) const
 {
     if (!pattern)
         throw ZuException(ZuStatus::invalidArgument);
     ZuString text = pattern;
-    if (!(flags_ & caseSensitive))
-        text.toLower();
-    while (text.endsWith(L'/'))
-        text.truncate(text.length() - 1);
+    trimPattern(text);
     return text;
 }
 
@@ -358,5 +371,11 @@ void ItemFilter::merge(ZuItemFilter* other, unsigned int mask)
             setOlderDate(other->getOlderDate(type), type);
         if (wanted & (type << ZuFilterUse::newerShift))
             setNewerDate(other->getNewerDate(type), type);
+        // A span means nothing without the date from which it counts.
+        if (wanted & (type << ZuFilterUse::olderShift | type << ZuFilterUse::newerShift))
+            setRelativeDate(other->getRelativeDate());
     }
+    // Without a pattern to meet, the criterion would leave everything out.
+    use(ZuFilterUse::includePatterns, (usage_ & ZuFilterUse::includePatterns) && !include_.empty());
+    use(ZuFilterUse::excludePatterns, (usage_ & ZuFilterUse::excludePatterns) && !exclude_.empty());
 }

@@ -51,6 +51,11 @@ public:
     void reset() override;
     void merge(ZuItemFilter* other, unsigned int mask) override;
 
+    // Makes a pattern what add would keep of it, and answers its length.
+    BRIMCORE_API unsigned int trimPattern(ZuString& text) const;
+    // 1 when the list has the pattern.
+    BRIMCORE_API static unsigned int findPattern(wchar_t const* pattern, std::vector<ZuString> const& list);
+
     unsigned int sizeMax(unsigned int flags) const override;
     unsigned int load(void const* data, unsigned int size, unsigned int flags) override;
     unsigned int save(void* data, unsigned int size, unsigned int flags) const override;

@@ -18,7 +18,31 @@ void endWithSlash(ZuString& folder)
         folder.append(L"/");
 }
 
+// Empty where the folder is gone: a program that was started there still has other files to work on.
+ZuString currentFolder()
+try {
+    ZuString folder;
+    g_pFileSystem->getCurrentFolder(folder);
+    endWithSlash(folder);
+    return folder;
+} catch (ZuFileException const&) {
+    return {};
+}
+
 } // namespace
+
+ZU_COMPRESS_METHOD usualMethod(ZU_ARCHIVE_TYPE type)
+{
+    switch (type) {
+    case ZU_ARCHIVE_ZIP:
+    case ZU_ARCHIVE_GZIP:
+        return ZU_METHOD_DEFLATE;
+    case ZU_ARCHIVE_BZIP2:
+        return ZU_METHOD_BZIP2;
+    default:
+        return ZU_METHOD_STORE;
+    }
+}
 
 ZuPtr<ZuItemOptions> zuCreateItemOptions(ZU_ARCHIVE_TYPE type)
 {
@@ -173,12 +197,7 @@ void ItemOptions::reset(ZU_ARCHIVE_TYPE type)
     saveActions_ = 0;
     recipients_ = nullptr;
     clearSignatureList();
-    g_pFileSystem->getCurrentFolder(relativePath_);
-    endWithSlash(relativePath_);
+    relativePath_ = currentFolder();
     profile_ = nullptr;
-    bool const deflates = type == ZU_ARCHIVE_ZIP || type == ZU_ARCHIVE_GZIP;
-    compressMethod_.setMethod(deflates                   ? ZU_METHOD_DEFLATE
-                              : type == ZU_ARCHIVE_BZIP2 ? ZU_METHOD_BZIP2
-                                                         : ZU_METHOD_STORE,
-                              0, 0);
+    compressMethod_.setMethod(usualMethod(type), 0, 0);
 }
