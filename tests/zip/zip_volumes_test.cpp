@@ -7,6 +7,7 @@
 
 #include <Brimcore/archive/delay_archive.h>
 #include <Brimcore/archive/sfx_engine.h>
+#include <Brimcore/zip/zip_extract_archive.h>
 
 namespace {
 
@@ -24,7 +25,7 @@ protected:
         return context;
     }
 
-    Files writeSplit(unsigned long long segmentSize)
+    Files writeSplit(unsigned long long segmentSize, int headers = 3000)
     {
         ZuPtr<ZuArchiveContext> const context = contextWithFinder();
         ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
@@ -32,7 +33,7 @@ protected:
         ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
         Files files = {{"noise", incompressible(700'000)}, {"text", compressible(200'000)}};
         // Many headers, so that some would lie across two volumes.
-        for (int i = 0; i < 3000; ++i)
+        for (int i = 0; i < headers; ++i)
             files["many/" + std::to_string(i)] = std::to_string(i);
         for (auto const& [name, content] : files)
             add(context, writer, wideFromNative(name), content,
@@ -268,6 +269,28 @@ TEST_F(ZipVolumes, KeepDirectoryAndEndTogether)
         CommandResult const joined =
             runCommand("cd " + quoted(own.path()) + " && zip -q -s 0 test.zip --out whole.zip && unzip -t whole.zip");
         EXPECT_EQ(joined.status, 0) << joined.output;
+    }
+}
+
+TEST_F(ZipVolumes, RecordsAreFoundFromAnyOfThem)
+{
+    writeSplit(100'000, 1);
+    ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    ZuArchiveItem* const item = reader->findItem(L"many/0", ZuItemFlag::file);
+    constexpr struct {
+        bool ofItem;
+        unsigned int which;
+        std::string_view signature;
+    } records[] = {{true, 0, "PK\3\4"}, {true, 0x1000, "PK\1\2"}, {false, 0x1000, "PK\1\2"}, {false, 0x2000, "PK\5\6"}};
+    for (auto const& [ofItem, which, signature] : records) {
+        reader->extractToStream(context, item, nullptr, ZuExtractFlag::verify);
+        ZuPtr<ZuStream> const stream =
+            interfaceOf<ZuZipExtractArchive>(&*reader)->getArchiveStream(context, ofItem ? item : nullptr, which);
+        std::string found(4, 0);
+        stream->read(found.data(), found.size());
+        EXPECT_EQ(found, signature) << ofItem << ' ' << which;
     }
 }
 

@@ -84,11 +84,10 @@ struct ZipExtractArchive::Loading {
 // written.
 void ZipExtractArchive::seekDirectory()
 {
-    bool const sameSegment = end_.getDirectorySegment() == end_.getSegment();
-    unsigned int const segment = sameSegment ? zuCurrentSegment : end_.getDirectorySegment();
+    unsigned int const segment = end_.getDirectorySegment();
     unsigned long long const offset = end_.getDirectoryOffset();
     unsigned long long const start = end_.getRecordOffset() - end_.getDirectorySize();
-    if (sameSegment && end_.getDirectorySize() <= end_.getRecordOffset() && start > offset) {
+    if (segment == end_.getSegment() && end_.getDirectorySize() <= end_.getRecordOffset() && start > offset) {
         archiveStream_->seek(start, ZU_SEEK_BEGIN, segment);
         std::array<unsigned char, 4> signature;
         bool const found = readFully(archiveStream_, signature.data(), signature.size()) == signature.size() &&
