@@ -43,16 +43,6 @@ protected:
             ->addExtraField(ZipExtraField::timestamp, reinterpret_cast<unsigned char const*>("x"), 1);
         ASSERT_TRUE(writer->saveFile(context, 0));
     }
-
-    void writeFiles(Files const& files, ZuArchiveOptions* options = nullptr)
-    {
-        ZuPtr<ZuArchiveContext> const context = newContext();
-        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
-        for (auto const& [name, content] : files)
-            add(context, writer, wideFromNative(name), content, itemOptions());
-        writer->setComment(L"a comment");
-        ASSERT_TRUE(writer->saveFile(context, 0));
-    }
 };
 
 } // namespace
@@ -113,7 +103,7 @@ TEST_F(StampedArchive, ShowsWhatItWraps)
 {
     stamp("no archive");
     EXPECT_EQ(difference(readAll(newContext()), {{"data", "no archive"}}), "");
-    writeFiles({{"inside", compressible(5000)}});
+    write(nullptr, {{"inside", compressible(5000)}}, itemOptions());
     for (unsigned int depth = 1; depth <= 17; ++depth) {
         SCOPED_TRACE(depth);
         stamp(readFile(archive));
@@ -126,7 +116,9 @@ TEST_F(StampedArchive, ShowsWhatItWraps)
 TEST_F(StampedArchive, IsEditedAsWhatItWraps)
 {
     auto const edit = [&] {
-        stamp(readFile(archive));
+        std::string inside = readFile(archive);
+        inside[inside.size() - 2] = 9;
+        stamp(inside + "a comment");
         ZuPtr<ZuArchiveContext> const context = newContext();
         ZuPtr<ZuDelayArchive> const edited =
             zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
@@ -136,7 +128,7 @@ TEST_F(StampedArchive, IsEditedAsWhatItWraps)
     ZuPtr<ZuArchiveOptions> const hidden = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
     interfaceOf<ZuArchiveOptionsCD>(&*hidden)->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, ZuEncryptFlag::password);
     for (ZuPtr<ZuArchiveOptions> const& options : {hidden, ZuPtr<ZuArchiveOptions>()}) {
-        writeFiles({{"kept", compressible(5000)}, {"old", "x"}}, options);
+        write(options, {{"kept", compressible(5000)}, {"old", "x"}}, itemOptions());
         edit();
         EXPECT_EQ(difference(readAll(newContext()), {{"kept", compressible(5000)}, {"new", "x"}}), "");
         std::string const saved = readFile(archive);
@@ -144,7 +136,7 @@ TEST_F(StampedArchive, IsEditedAsWhatItWraps)
         EXPECT_TRUE(saved.ends_with("a comment"));
     }
     // An entry that can't be listed would be gone.
-    writeFiles({{"lost", "x"}, {"old", "x"}});
+    write(nullptr, {{"lost", "x"}, {"old", "x"}}, itemOptions());
     std::string damaged = readFile(archive);
     damaged[damaged.rfind("PK\1\2")] = 0;
     writeFile(archive, damaged);
@@ -154,7 +146,7 @@ TEST_F(StampedArchive, IsEditedAsWhatItWraps)
 // The archive inside has a single place to read at.
 TEST_F(StampedArchive, IsReadByOneThreadAtATime)
 {
-    writeFiles({{"inside", "x"}});
+    write(nullptr, {{"inside", "x"}}, itemOptions());
     stamp(readFile(archive));
     ZuPtr<ZuArchiveContext> const first = newContext(), second = newContext();
     ZuPtr<ZuExtractArchiveFile> const reader =
@@ -179,6 +171,21 @@ TEST_F(ZipTest, HoldsMoreEntriesThanSixteenBitsCount)
     ZuPtr<ZuExtractArchiveFile> const reader =
         zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
     EXPECT_EQ(reader->itemCount(ZuItemFlag::file, true), count);
+}
+
+// macOS cuts offsets above 4 GiB instead of using longer fields.
+TEST_F(ZipTest, CutOffsetsAreCompleted)
+{
+    Files const files = {{"a", ""}, {"b", compressible(5000)}, {"c", "x"}};
+    write(nullptr, files, itemOptions());
+    std::string const whole = readFile(archive);
+    std::size_t const second = whole.find("PK\3\4", 1);
+    std::ofstream far(archive, std::ios::binary);
+    far << whole.substr(0, second);
+    far.seekp((1LL << 32) + second);
+    far << whole.substr(second);
+    far.close();
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
 }
 
 TEST_F(ZipTest, AlternateStreamsTravelWithTheirFile)

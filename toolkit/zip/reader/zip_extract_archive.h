@@ -140,6 +140,7 @@ private:
     void checkGrowth(ZuStream* stream, ZipArchiveItem& item, Loading& loading);
     void loadAltStreams();
     void findProgramInFront(Loading const& loading);
+    void completeCutItems(Loading const& loading);
     void resolveInfoZIPItems();
     void openInnerArchive(ZuArchiveContext* context);
 
