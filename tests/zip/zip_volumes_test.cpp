@@ -175,6 +175,8 @@ TEST_F(ZipVolumes, SpanRemovableMedia)
     context = newContext();
     context->setSplitListener(makeObject<MediaChanger>(folders));
     EXPECT_EQ(difference(readAll(context), files), "");
+    EXPECT_TRUE(zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr)->getArchiveFlags() &
+                ZuArchiveFlag::spanned);
     g_pFileSystem = real;
 }
 

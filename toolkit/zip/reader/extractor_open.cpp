@@ -64,7 +64,11 @@ unsigned int ZipExtractArchive::getArchiveFlags()
     if (innerArchive_)
         return innerArchive_->getArchiveFlags();
     unsigned int const flags = ExtractArchive::getArchiveFlags();
-    return flags | (archiveStream_ && archiveStream_->getSegmentCount() > 1 ? ZuArchiveFlag::segmented : 0);
+    if (!archiveStream_ || archiveStream_->getSegmentCount() < 2)
+        return flags;
+    auto* const volumes = interfaceOf<ZipMultiStream>(static_cast<ZuStream*>(archiveStream_));
+    bool const isSpanned = volumes && (volumes->getFlags() & ZipMultiStream::spanned);
+    return flags | ZuArchiveFlag::segmented | (isSpanned ? ZuArchiveFlag::spanned : 0);
 }
 
 // The wrapper may have one of its own.
