@@ -173,19 +173,29 @@ TEST_F(ZipTest, HoldsMoreEntriesThanSixteenBitsCount)
     EXPECT_EQ(reader->itemCount(ZuItemFlag::file, true), count);
 }
 
-// macOS cuts offsets above 4 GiB instead of using longer fields.
-TEST_F(ZipTest, CutOffsetsAreCompleted)
+// macOS cuts offsets and sizes above 4 GiB instead of using longer fields.
+TEST_F(ZipTest, CutFieldsAreCompleted)
 {
-    Files const files = {{"a", ""}, {"b", compressible(5000)}, {"c", "x"}};
-    write(nullptr, files, itemOptions());
+    constexpr long long cut = 1LL << 32;
+
+    write(nullptr, {{"a", incompressible(5000)}, {"b", compressible(5000)}, {"c", "x"}}, itemOptions());
     std::string const whole = readFile(archive);
     std::size_t const second = whole.find("PK\3\4", 1);
     std::ofstream far(archive, std::ios::binary);
     far << whole.substr(0, second);
-    far.seekp((1LL << 32) + second);
+    far.seekp(cut + second);
     far << whole.substr(second);
     far.close();
-    EXPECT_EQ(difference(readAll(newContext()), files), "");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    EXPECT_EQ(reader->findItem(L"a", ZuItemFlag::file)->getSize(), cut + 5000);
+    for (auto const& [name, content] : {std::pair(L"b", compressible(5000)), std::pair(L"c", std::string("x"))}) {
+        ZuPtr<TestStream> const target = makeObject<TestStream>();
+        reader->extractToStream(context, reader->findItem(name, ZuItemFlag::file), target, ZuExtractFlag::verify);
+        EXPECT_EQ(ownContext(context)->takeCheckResult(), 0U);
+        EXPECT_EQ(target->data, content);
+    }
 }
 
 TEST_F(ZipTest, AlternateStreamsTravelWithTheirFile)

@@ -366,8 +366,15 @@ void ZipExtractArchive::completeCutItems(Loading const& loading)
     ZipArchiveItem* last = nullptr;
     unsigned long long lastEnd = 0;
     auto const lastReaches = [&](unsigned long long next) {
-        if (last && next > lastEnd)
-            last->setCompressSize(last->getCompressSize() + (next - lastEnd) / cutAt * cutAt);
+        if (!last || next < lastEnd + cutAt)
+            return;
+        unsigned long long const compressed = last->getCompressSize() + (next - lastEnd) / cutAt * cutAt;
+        last->setCompressSize(compressed);
+        // What is so large afterwards has hardly been compressed, and grows by less than a thousandth.
+        unsigned long long size = last->getSize();
+        while (size < compressed - compressed / 1000)
+            size += cutAt;
+        last->setSize(size);
     };
     for (ZuPtr<ZipArchiveItem> const& item : loading.cutItems) {
         unsigned long long offset = lastEnd / cutAt * cutAt + item->getStreamOffset(0);
