@@ -119,6 +119,16 @@ TEST_F(ZipLocalHeaders, LetOnlyWholeArchivesBeReplaced)
     }
 }
 
+TEST_F(ZipLocalHeaders, AreNotThoseOfAnotherArchive)
+{
+    zip(false);
+    std::string const whole = readFile(archive);
+    write(nullptr, {{"other", "x"}}, itemOptions());
+    archive = folder / "test";
+    writeFile(archive, whole.substr(0, whole.find("PK\1\2")));
+    EXPECT_EQ(difference(readAll(newContext(), ZU_ARCHIVE_ZIP_LOCAL), files), "");
+}
+
 // Its end is the only one left, and the items around it would be gone.
 TEST_F(ZipLocalHeaders, ArchiveInsideACutOneDoesntReplaceIt)
 {

@@ -296,6 +296,16 @@ TEST_F(ZipVolumes, RecordsAreFoundFromAnyOfThem)
     }
 }
 
+// That one only holds the end of the directory.
+TEST_F(ZipVolumes, GiveTheirItemsWithoutTheLastOne)
+{
+    Files const files = writeSplit(100'000);
+    EXPECT_EQ(difference(readAll(contextWithFinder(), ZU_ARCHIVE_ZIP_LOCAL), files), "");
+    std::filesystem::remove(archive);
+    archive = folder / "test.z01";
+    EXPECT_EQ(difference(readAll(contextWithFinder(), ZU_ARCHIVE_ZIP_LOCAL), files), "");
+}
+
 TEST_F(ZipVolumes, OpenByTheFirstOfThem)
 {
     Files const files = writeSplit(100'000);

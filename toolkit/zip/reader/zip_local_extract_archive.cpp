@@ -3,6 +3,7 @@
 #include "archive/tree/archive_folder_item.h"
 #include "foundation/streams/memory_stream.h"
 #include "zip/records/little_endian.h"
+#include "zip/segments/zip_multi_stream.h"
 
 #include <cstring>
 
@@ -71,14 +72,13 @@ bool ZipLocalExtractArchive::endsAtDescriptor(ZipArchiveItem& item) const
 
 bool ZipLocalExtractArchive::loadDirectory(ZuArchiveContext* context)
 {
-    ZuPtr<BufferedStream> const stream = BufferedStream::create(archiveStream_, bufferSize);
     ArchiveContext* const own = ownContext(context);
     unsigned int status = 0;
     try {
         if (own &&
             own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 0) == ZuStatus::cancelled)
             throw ZuException(ZuStatus::cancelled);
-        loadRecords(own, *stream);
+        loadVolumes(own);
     } catch (ZuException const& failure) {
         status = failure.getStatus();
     } catch (...) {
@@ -91,7 +91,29 @@ bool ZipLocalExtractArchive::loadDirectory(ZuArchiveContext* context)
     // Without a directory nobody knows whether these are all.
     bool const isWhole = confirmed_ == itemCounter_ && !hasLostItems_;
     loadStatus_ = status != 0 ? status : isWhole ? 0 : +ZuStatus::damagedDirectory;
+    rootFolder_->setSegmentCount(archiveStream_->getSegmentCount());
     return itemCount(ZuItemFlag::any, false) != 0;
+}
+
+// No header lies in two of them.
+void ZipLocalExtractArchive::loadVolumes(ArchiveContext* context)
+{
+    auto* const volumes = interfaceOf<ZipMultiStream>(static_cast<ZuStream*>(archiveStream_));
+    if (volumes)
+        volumes->findWithoutEnd();
+    MultiStream::StayInSegment const stay(volumes);
+    auto const isLast = [&](unsigned int segment) {
+        return !volumes || (!(volumes->getFlags() & MultiStream::openEnd) && segment + 1 >= volumes->getSegmentCount());
+    };
+    for (unsigned int segment = 0;; ++segment) {
+        if (volumes)
+            volumes->seek(0, ZU_SEEK_BEGIN, segment);
+        ZuPtr<BufferedStream> const stream = BufferedStream::create(archiveStream_, bufferSize);
+        loadRecords(context, *stream);
+        earlierVolumes_ += stream->tell();
+        if (isLast(segment))
+            return;
+    }
 }
 
 // An entry's data may look like a header, with the next entry in its texts. So the search goes on in front of them.
@@ -118,7 +140,7 @@ void ZipLocalExtractArchive::loadLocal(ArchiveContext* context, ZuStream* header
     item->setStreamPosition(stream.tell() - signatureSize, stream.getSegment(), 0);
     item->readLocalHeader(header, true);
     ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
-    if (leastSizeWithFolders() > stream.tell())
+    if (leastSizeWithFolders() > earlierVolumes_ + stream.tell())
         throw ZuException(ZuStatus::damagedLocalHeader);
     reportListed(context, *item, entry, ++itemCounter_, 0);
     if (creationFlags_ & skipsData) {

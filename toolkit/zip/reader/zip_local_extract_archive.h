@@ -23,12 +23,15 @@ protected:
 private:
     static constexpr unsigned int skipsData = 1;
 
+    void loadVolumes(ArchiveContext* context);
     void loadRecords(ArchiveContext* context, BufferedStream& stream);
     // The stream stands behind the header's signature.
     void loadLocal(ArchiveContext* context, ZuStream* header, BufferedStream& stream);
     void loadCentral(ZuStream* header, BufferedStream& stream);
 
     unsigned int creationFlags_;
+    // The bytes of the volumes that have been read.
+    unsigned long long earlierVolumes_ = 0;
     unsigned long long itemCounter_ = 0;
     // Those that a central header describes, too.
     unsigned long long confirmed_ = 0;

@@ -32,7 +32,7 @@ ZuPtr<ZuStream> ZipMultiStream::findSplitSegment(unsigned int segment, bool last
     if (!file && segment == 0 && programFirst_)
         file = tryNames(segment, {L".exe"});
     if (!file && (flags_ & openEnd)) {
-        file = tryNames(segment, {L".zip", L"", L".exe"});
+        file = tryNames(segment, {L".zip"});
         if (file) {
             segmentCount_ = segment + 1;
             flags_ &= ~openEnd;
@@ -98,6 +98,18 @@ bool ZipMultiStream::loadCentralDirEnd(ZipCentralDirEnd& end)
             return true;
     } while (listener_ && askForFolder(noSegment, flags_ & writing));
     return false;
+}
+
+void ZipMultiStream::findWithoutEnd()
+{
+    ZuString first = folder_;
+    first.append(baseName_).append(zipSegmentSuffix(0));
+    unsigned int attributes = 0;
+    // A single file may have any name, and another archive of nearly the same beside it.
+    if (baseName_ == name_ || !g_pFileSystem->getFileAttributes(attributes, first))
+        setSegmentName(0, streamName_);
+    else
+        flags_ |= openEnd;
 }
 
 void ZipMultiStream::loadCentral(unsigned int segment)
