@@ -306,6 +306,24 @@ TEST_F(ZipVolumes, GiveTheirItemsWithoutTheLastOne)
     EXPECT_EQ(difference(readAll(contextWithFinder(), ZU_ARCHIVE_ZIP_LOCAL), files), "");
 }
 
+// Documents are archives, too, and one of them ends near the end of nearly every volume.
+TEST_F(ZipVolumes, AreNotTakenForAnArchiveInThem)
+{
+    write(nullptr, {{"inside", incompressible(3'000)}}, itemOptions());
+    std::string const document = readFile(archive);
+    std::filesystem::remove(archive);
+    Files files;
+    for (int i = 0; i < 60; ++i)
+        files[std::to_string(i)] = document;
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setSegmentSize(100'000);
+    finder = makeObject<SegmentFinder>();
+    write(options, files, itemOptions(ZU_METHOD_STORE));
+    archive = folder / "test.z01";
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_DETECT})
+        EXPECT_EQ(difference(readAll(newContext(), type), files), "") << type;
+}
+
 TEST_F(ZipVolumes, OpenByTheFirstOfThem)
 {
     Files const files = writeSplit(100'000);

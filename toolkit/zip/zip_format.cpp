@@ -24,6 +24,8 @@ ZuPtr<ZuStream> openPipe(wchar_t const* path)
 // Most archives are a single file, which needs no stream of its own.
 bool isSingleFile(wchar_t const* path)
 {
+    if (isFirstZipVolume(path))
+        return false;
     unsigned int status = 0;
     ZuPtr<FileStream> const file =
         FileStream::create(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting, &status, nullptr, 0);

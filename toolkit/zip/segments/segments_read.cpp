@@ -88,13 +88,17 @@ bool ZipMultiStream::loadEndFrom(ZuString const& path, ZipCentralDirEnd& end)
 
 bool ZipMultiStream::loadCentralDirEnd(ZipCentralDirEnd& end)
 {
-    do {
-        if (loadEndFrom(ZuString(currentPath_), end))
-            return true;
-        // Whoever opens the first segment means the whole archive. A name without its extension is no segment's.
+    // Whoever opens the first segment means the whole archive. A name without its extension is no segment's.
+    auto const loadFromLast = [&] {
         ZuString last = folder_;
         last.append(baseName_).append(L".zip");
-        if (baseName_ != name_ && loadEndFrom(last, end) && end.getSegment() != 0)
+        return baseName_ != name_ && loadEndFrom(last, end) && end.getSegment() != 0;
+    };
+    do {
+        ZuString const own = currentPath_;
+        // The end that the first volume has may be that of an archive in it.
+        bool const isFirst = isFirstZipVolume(name_);
+        if ((isFirst && loadFromLast()) || loadEndFrom(own, end) || (!isFirst && loadFromLast()))
             return true;
     } while (listener_ && askForFolder(noSegment, flags_ & writing));
     return false;
