@@ -322,6 +322,10 @@ TEST_F(ZipVolumes, AreNotTakenForAnArchiveInThem)
     archive = folder / "test.z01";
     for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_DETECT})
         EXPECT_EQ(difference(readAll(newContext(), type), files), "") << type;
+    std::filesystem::create_directory(folder / "elsewhere");
+    std::filesystem::copy(archive, folder / "elsewhere");
+    std::filesystem::rename(folder / "test.zip", folder / "elsewhere/test.zip");
+    EXPECT_EQ(difference(readAll(contextWithFinder(folder / "elsewhere")), files), "");
 }
 
 TEST_F(ZipVolumes, OpenByTheFirstOfThem)

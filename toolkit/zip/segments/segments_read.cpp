@@ -94,11 +94,12 @@ bool ZipMultiStream::loadCentralDirEnd(ZipCentralDirEnd& end)
         last.append(baseName_).append(L".zip");
         return baseName_ != name_ && loadEndFrom(last, end) && end.getSegment() != 0;
     };
+    // The end that the first volume has may be that of an archive in it.
+    bool const isFirst = isFirstZipVolume(name_);
     do {
         ZuString const own = currentPath_;
-        // The end that the first volume has may be that of an archive in it.
-        bool const isFirst = isFirstZipVolume(name_);
-        if ((isFirst && loadFromLast()) || loadEndFrom(own, end) || (!isFirst && loadFromLast()))
+        if ((isFirst && loadFromLast()) || (loadEndFrom(own, end) && !(isFirst && end.isFollowedByHeaders())) ||
+            (!isFirst && loadFromLast()))
             return true;
     } while (listener_ && askForFolder(noSegment, flags_ & writing));
     return false;
