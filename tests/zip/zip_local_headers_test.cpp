@@ -3,6 +3,8 @@
 #include "archive/extract_archive.h"
 #include "zip/zip_fixture.h"
 
+#include <Brimcore/crypto/crypto_method.h>
+
 namespace {
 
 class ZipLocalHeaders : public ZipTest {
@@ -117,6 +119,22 @@ TEST_F(ZipLocalHeaders, LetOnlyWholeArchivesBeReplaced)
         EXPECT_EQ(interfaceOf<ExtractArchive>(static_cast<ZuExtractArchiveFile*>(reader))->getLoadStatus(), status);
         EXPECT_EQ(reader->itemCount(ZuItemFlag::folder, true), 1u);
     }
+}
+
+// Where an encrypted directory tells the sizes, they have none: no file may come out empty.
+TEST_F(ZipLocalHeaders, AreOfNoUseWhenTheyHideEverything)
+{
+    ZuPtr<ZuArchiveOptions> const hidden = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    interfaceOf<ZuArchiveOptionsCD>(&*hidden)->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, ZuEncryptFlag::password);
+    write(hidden, {{"stored", incompressible(5'000)}}, itemOptions());
+    std::string const whole = readFile(archive);
+    std::string const cut = whole.substr(0, whole.rfind("PK\6\6"));
+    writeFile(archive, cut);
+    EXPECT_THROW(readAll(newContext(), ZU_ARCHIVE_DETECT), ZuException);
+    // It may stand in another one.
+    std::filesystem::remove(archive);
+    write(nullptr, {{"cut.zip", cut}, {"last", "x"}}, itemOptions());
+    EXPECT_EQ(difference(readAll(newContext(), ZU_ARCHIVE_ZIP_LOCAL), {{"cut.zip", cut}, {"last", "x"}}), "");
 }
 
 TEST_F(ZipLocalHeaders, AreNotThoseOfAnotherArchive)

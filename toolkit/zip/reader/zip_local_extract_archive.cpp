@@ -139,10 +139,15 @@ void ZipLocalExtractArchive::loadLocal(ArchiveContext* context, ZuStream* header
     ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
     item->setStreamPosition(stream.tell() - signatureSize, stream.getSegment(), 0);
     item->readLocalHeader(header, true);
-    ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
-    if (leastSizeWithFolders() > earlierVolumes_ + stream.tell())
-        throw ZuException(ZuStatus::damagedLocalHeader);
-    reportListed(context, *item, entry, ++itemCounter_, 0);
+    // Name, sizes and checksum of such an item only stand in an encrypted directory.
+    if (item->getGeneralFlags() & ZipGeneralFlag::masked) {
+        hasLostItems_ = true;
+    } else {
+        ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
+        if (leastSizeWithFolders() > earlierVolumes_ + stream.tell())
+            throw ZuException(ZuStatus::damagedLocalHeader);
+        reportListed(context, *item, entry, ++itemCounter_, 0);
+    }
     if (creationFlags_ & skipsData) {
         stream.skip(header->tell());
         zuStreamCopyTo(&stream, nullptr, item->getCompressSize());
