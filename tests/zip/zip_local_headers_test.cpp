@@ -147,6 +147,20 @@ TEST_F(ZipLocalHeaders, AreNotThoseOfAnotherArchive)
     EXPECT_EQ(difference(readAll(newContext(), ZU_ARCHIVE_ZIP_LOCAL), files), "");
 }
 
+// Documents are archives, too. Of a cut archive the last end is that of one of them.
+TEST_F(ZipLocalHeaders, GiveDocumentsAndNotOnlyWhatIsInOneOfThem)
+{
+    write(nullptr, {{"inside", "x"}}, itemOptions());
+    std::string const document = readFile(archive);
+    std::filesystem::remove(archive);
+    write(nullptr, {{"first", document}, {"second", document}, {"third", "cut"}}, itemOptions(ZU_METHOD_STORE));
+    std::string const whole = readFile(archive);
+    writeFile(archive, whole.substr(0, whole.rfind("cut")));
+    Files const found = readAll(newContext(), ZU_ARCHIVE_DETECT);
+    for (char const* const name : {"first", "second"})
+        EXPECT_TRUE(found.contains(name) && found.at(name) == document) << name;
+}
+
 // Its end is the only one left, and the items around it would be gone.
 TEST_F(ZipLocalHeaders, ArchiveInsideACutOneDoesntReplaceIt)
 {
