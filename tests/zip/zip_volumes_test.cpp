@@ -311,21 +311,23 @@ TEST_F(ZipVolumes, AreNotTakenForAnArchiveInThem)
 {
     write(nullptr, {{"inside", incompressible(3'000)}}, itemOptions());
     std::string const document = readFile(archive);
-    std::filesystem::remove(archive);
     Files files;
     for (int i = 0; i < 60; ++i)
         files[std::to_string(i)] = document;
     ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
     options->setSegmentSize(100'000);
     finder = makeObject<SegmentFinder>();
-    write(options, files, itemOptions(ZU_METHOD_STORE));
-    archive = folder / "test.z01";
-    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_DETECT})
-        EXPECT_EQ(difference(readAll(newContext(), type), files), "") << type;
-    std::filesystem::create_directory(folder / "elsewhere");
-    std::filesystem::copy(archive, folder / "elsewhere");
-    std::filesystem::rename(folder / "test.zip", folder / "elsewhere/test.zip");
-    EXPECT_EQ(difference(readAll(contextWithFinder(folder / "elsewhere")), files), "");
+    for (bool const program : {true, false}) {
+        SCOPED_TRACE(program);
+        options->setSfxEngine(program ? makeObject<Program>() : ZuPtr<Program>(), nullptr);
+        archive = folder / "test.zip";
+        std::filesystem::remove(archive);
+        write(options, files, itemOptions(ZU_METHOD_STORE));
+        std::filesystem::path const last = std::exchange(archive, folder / (program ? "test.exe" : "test.z01"));
+        EXPECT_EQ(difference(readAll(newContext()), files), "");
+        std::filesystem::remove(last);
+        EXPECT_THROW(readAll(newContext()), ZuException);
+    }
 }
 
 TEST_F(ZipVolumes, OpenByTheFirstOfThem)

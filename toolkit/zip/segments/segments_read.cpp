@@ -1,5 +1,6 @@
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
+#include "foundation/files/segment_names.h"
 #include "zip/segments/zip_multi_stream.h"
 
 ZuPtr<ZuStream> ZipMultiStream::tryNames(unsigned int segment, std::initializer_list<wchar_t const*> extensions)
@@ -88,18 +89,15 @@ bool ZipMultiStream::loadEndFrom(ZuString const& path, ZipCentralDirEnd& end)
 
 bool ZipMultiStream::loadCentralDirEnd(ZipCentralDirEnd& end)
 {
-    // Whoever opens the first segment means the whole archive. A name without its extension is no segment's.
-    auto const loadFromLast = [&] {
-        ZuString last = folder_;
-        last.append(baseName_).append(L".zip");
-        return baseName_ != name_ && loadEndFrom(last, end) && end.getSegment() != 0;
-    };
-    // The end that the first volume has may be that of an archive in it.
-    bool const isFirst = isFirstZipVolume(name_);
+    // Whoever opens the first segment means the whole archive. The end that it has may be that of an archive in it.
+    bool const isFirst = nameWithout({L".z01", L".exe"}, name_) != name_;
     do {
         ZuString const own = currentPath_;
-        if ((isFirst && loadFromLast()) || (loadEndFrom(own, end) && !(isFirst && end.isFollowedByHeaders())) ||
-            (!isFirst && loadFromLast()))
+        ZuString last = folder_;
+        last.append(baseName_).append(L".zip");
+        if (isFirst && loadEndFrom(last, end) && end.getSegment() != 0)
+            return true;
+        if (loadEndFrom(own, end) && !(isFirst && end.isFollowedByHeaders()))
             return true;
     } while (listener_ && askForFolder(noSegment, flags_ & writing));
     return false;

@@ -8,11 +8,6 @@
 #include <Brimcore/archive/archive_context.h>
 #include <Brimcore/foundation/file_names.h>
 
-bool isFirstZipVolume(ZuString const& name)
-{
-    return nameWithout({L".z01"}, name) != name;
-}
-
 ZuString zipSegmentSuffix(unsigned int segment, bool threeDigits)
 {
     return numbered(threeDigits ? L".%03u" : L".z%02u", segment + 1);

@@ -77,7 +77,6 @@ private:
     ZuPtr<ZuArchiveOptions> options_;
 };
 
-bool isFirstZipVolume(ZuString const& name);
 // ".z01" for segment 0.
 ZuString zipSegmentSuffix(unsigned int segment, bool threeDigits = false);
 // The label of a spanned archive's volume.
