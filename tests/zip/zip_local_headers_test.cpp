@@ -121,6 +121,29 @@ TEST_F(ZipLocalHeaders, LetOnlyWholeArchivesBeReplaced)
     }
 }
 
+// That is how one is repaired.
+TEST_F(ZipLocalHeaders, AreEnoughForAWholeCopy)
+{
+    zip(false);
+    std::string const secret = " '" + std::string(password) + "' ";
+    for (std::string const& command :
+         {std::string("zip -qX -"), std::string("zip -qX0 -"), "zip -qXP" + secret + "-",
+          "bsdtar --format zip --options zip:encryption=aes256 --passphrase" + secret + "-cf -"}) {
+        SCOPED_TRACE(command);
+        CommandResult const made = runCommand("cd '" + (folder / "files").native() + "' && " + command +
+                                              " a b/stored c d | cat > ../test.zip");
+        ASSERT_EQ(made.status, 0) << made.output;
+        archive = folder / "test.zip";
+        std::string const whole = readFile(archive);
+        writeFile(archive, whole.substr(0, whole.find("PK\1\2")));
+        std::filesystem::path const copy = folder / "copy.zip";
+        zuOpenDelayFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_ZIP_LOCAL, nullptr)
+            ->saveCopy(newContext(), wide(copy).c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
+        archive = copy;
+        EXPECT_EQ(difference(readAll(newContext()), files), "");
+    }
+}
+
 // Where an encrypted directory tells the sizes, they have none: no file may come out empty.
 TEST_F(ZipLocalHeaders, AreOfNoUseWhenTheyHideEverything)
 {
