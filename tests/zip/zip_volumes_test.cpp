@@ -98,6 +98,12 @@ TEST_F(ZipVolumes, FollowTheProgramThatUnpacksThem)
         EXPECT_TRUE(readFile(first).starts_with(Program::code));
         EXPECT_EQ(std::filesystem::exists(folder / "test.z02"), segmentSize != 0);
         EXPECT_EQ(difference(readAll(contextWithFinder()), files), "");
+        std::filesystem::path const copy = folder / "copy.exe";
+        ZuPtr<ZuArchiveOptions> const keeping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        keeping->setFlags(ZuArchiveOption::keepSelfExtractor);
+        zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr)
+            ->save(context, wide(copy).c_str(), nullptr, keeping, nullptr, ZU_SORT_NONE);
+        EXPECT_TRUE(readFile(copy).starts_with(Program::code));
         if (segmentSize == 0) {
             CommandResult const test = runCommand("unzip -t " + quoted(archive));
             EXPECT_EQ(test.status, 0) << test.output;
