@@ -153,7 +153,8 @@ void ZipLocalExtractArchive::loadLocal(ArchiveContext* context, ZuStream* header
         if (leastSizeWithFolders() > earlierVolumes_ + stream.tell())
             throw ZuException(ZuStatus::damagedLocalHeader);
         reportListed(context, *item, entry, ++itemCounter_, 0);
-        if (item->getGeneralFlags() & ZipGeneralFlag::descriptor)
+        // The mark of a descriptor may have been lost.
+        if ((item->getGeneralFlags() & ZipGeneralFlag::descriptor) || item->getCompressSize() == 0)
             openItems_[earlierVolumes_ + stream.tell() + header->tell()] = item;
     }
     if (creationFlags_ & skipsData) {
