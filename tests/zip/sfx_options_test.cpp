@@ -132,10 +132,10 @@ TEST_F(ZipTest, ArchivesBehindAProgramCarryItsSettings)
 TEST(SfxOptions, ShowGroupsAndExtensions)
 {
     ZuPtr<ZuZipSfxOptions> const options = zuCreateZipSfxOptions();
-    options->setProgramGroups(L"Tools|x|a(\"Read me\",doc.txt)|b(c,d)|");
+    options->setProgramGroups(L"Tools|x|a(\"Read me, please\",\"doc (old).txt\")|b(c,d)|");
     options->setRegisterExtensions(L"^txt|$log|");
     EXPECT_EQ(textOf(options->getProgramGroupName()), L"Tools");
-    EXPECT_EQ(textOf(options->getProgramGroupItems()), L"Read me, doc.txt\r\nc, d\r\n");
+    EXPECT_EQ(textOf(options->getProgramGroupItems()), L"Read me, please, doc (old).txt\r\nc, d\r\n");
     EXPECT_EQ(textOf(options->getRegisterExtensionsDisplay()), L"txt, log");
     EXPECT_EQ(options->getPlatform(nullptr, 0x5A4D), 8u);
     std::string program("\x7F"

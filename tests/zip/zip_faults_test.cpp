@@ -33,17 +33,6 @@ public:
 
 class ZipFaults : public ZipTest {
 protected:
-    void writeArchive(Files const& files, ZuItemOptions* options, unsigned int archiveFlags = 0)
-    {
-        ZuPtr<ZuArchiveContext> const context = newContext();
-        ZuPtr<ZuArchiveOptions> const archiveOptions = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
-        archiveOptions->setFlags(archiveFlags);
-        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, archiveOptions);
-        for (auto const& [name, content] : files)
-            add(context, writer, wideFromNative(name), content, options);
-        ASSERT_TRUE(writer->saveFile(context, 0));
-    }
-
     ZuPtr<ZuExtractArchiveFile> open(std::filesystem::path const& path)
     {
         return zuOpenArchiveFile(session, newContext(), wide(path).c_str(), ZU_ARCHIVE_ZIP, nullptr);
@@ -140,7 +129,7 @@ TEST_F(ZipFaults, OldCommentsSurviveACopy)
 
 TEST_F(ZipFaults, CopiesFromOtherFormatsAreChecked)
 {
-    writeArchive({{"damaged", incompressible(5000)}, {"good", compressible(5000)}}, itemOptions());
+    write(nullptr, {{"damaged", incompressible(5000)}, {"good", compressible(5000)}}, itemOptions());
     std::string bytes = readFile(archive);
     bytes[2000] ^= 1;
     writeFile(folder / "foreign", bytes);
@@ -162,7 +151,7 @@ TEST_F(ZipFaults, CopiesFromOtherFormatsAreChecked)
 TEST_F(ZipFaults, SizeThatDoesntFitIsDamage)
 {
     constexpr unsigned int sizeField = 24;
-    writeArchive({{"a", compressible(100'000)}}, itemOptions());
+    write(nullptr, {{"a", compressible(100'000)}}, itemOptions());
     std::string bytes = readFile(archive);
     bytes.replace(bytes.find("PK\1\2") + sizeField, 4, std::string("\x0A\0\0\0", 4));
     writeFile(archive, bytes);
@@ -181,7 +170,7 @@ TEST_F(ZipFaults, FolderInWhichTheArchiverStoodIsNoEntry)
 TEST_F(ZipFaults, NamedPipesAreReadFrontToBack)
 {
     Files const files = {{"a", compressible(100'000)}, {"b", "x"}};
-    writeArchive(files, itemOptions());
+    write(nullptr, files, itemOptions());
     std::filesystem::rename(archive, folder / "source.zip");
     ASSERT_EQ(::mkfifo(archive.c_str(), 0600), 0);
     std::FILE* const feeder = ::popen(("cat " + quoted(folder / "source.zip") + " > " + quoted(archive)).c_str(), "r");

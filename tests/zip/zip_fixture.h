@@ -177,6 +177,15 @@ protected:
 
     using Files = std::map<std::string, std::string>;
 
+    void write(ZuArchiveOptions* options, Files const& content, ZuItemOptions* itemOptions)
+    {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+        for (auto const& [name, data] : content)
+            add(context, writer, wideFromNative(name), data, itemOptions);
+        ASSERT_TRUE(writer->saveFile(context, 0));
+    }
+
     // What is missing, changed or too much, by name; the contents are too long to be shown.
     std::string difference(Files const& found, Files const& expected) const
     {

@@ -4,7 +4,9 @@
 #include "zip/records/central_dir_end.h"
 #include "zip/zip_fixture.h"
 
+#include <Brimcore/archive/delay_archive.h>
 #include <Brimcore/archive/items/alternate_streams.h>
+#include <Brimcore/crypto/crypto_method.h>
 
 namespace {
 
@@ -27,6 +29,20 @@ public:
 
 private:
     std::size_t good_;
+};
+
+// A time stamp goes round the archive that it is for, which shows as if it weren't there.
+class StampedArchive : public ZipTest {
+protected:
+    void stamp(std::string const& content)
+    {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        add(context, writer, L"data", content, itemOptions(ZU_METHOD_STORE));
+        interfaceOf<ZipArchiveItem>(writer->getItem(0, ZuItemFlag::any))
+            ->addExtraField(ZipExtraField::timestamp, reinterpret_cast<unsigned char const*>("x"), 1);
+        ASSERT_TRUE(writer->saveFile(context, 0));
+    }
 };
 
 } // namespace
@@ -82,28 +98,63 @@ TEST_F(ZipTest, ItemsWrittenPieceByPieceCanBeTakenBack)
     }
 }
 
-// A time stamp goes round the archive that it is for, which shows as if it weren't there. Nobody stamps without an end.
-TEST_F(ZipTest, StampedArchivesShowWhatTheyWrap)
+// Nobody stamps without an end.
+TEST_F(StampedArchive, ShowsWhatItWraps)
 {
-    ZuPtr<ZuArchiveContext> const context = newContext();
-    auto const stamp = [&](std::string const& content) {
-        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
-        add(context, writer, L"data", content, itemOptions(ZU_METHOD_STORE));
-        interfaceOf<ZipArchiveItem>(writer->getItem(0, ZuItemFlag::any))
-            ->addExtraField(ZipExtraField::timestamp, reinterpret_cast<unsigned char const*>("x"), 1);
-        EXPECT_TRUE(writer->saveFile(context, 0));
-        return readAll(newContext());
-    };
-    EXPECT_EQ(difference(stamp("no archive"), {{"data", "no archive"}}), "");
-    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
-    add(context, writer, L"inside", compressible(5000), itemOptions());
-    ASSERT_TRUE(writer->saveFile(context, 0));
+    stamp("no archive");
+    EXPECT_EQ(difference(readAll(newContext()), {{"data", "no archive"}}), "");
+    write(nullptr, {{"inside", compressible(5000)}}, itemOptions());
     for (unsigned int depth = 1; depth <= 17; ++depth) {
         SCOPED_TRACE(depth);
-        Files const files = stamp(readFile(archive));
+        stamp(readFile(archive));
+        Files const files = readAll(newContext());
         EXPECT_EQ(files.size(), 1U);
         EXPECT_EQ(files.contains("inside"), depth <= 16);
     }
+}
+
+TEST_F(StampedArchive, IsEditedAsWhatItWraps)
+{
+    auto const edit = [&] {
+        std::string inside = readFile(archive);
+        inside[inside.size() - 2] = 9;
+        stamp(inside + "a comment");
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited =
+            zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        edited->renameItem(context, edited->findItem(L"old", ZuItemFlag::file), nullptr, L"new");
+        edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    };
+    ZuPtr<ZuArchiveOptions> const hidden = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    interfaceOf<ZuArchiveOptionsCD>(&*hidden)->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, ZuEncryptFlag::password);
+    for (ZuPtr<ZuArchiveOptions> const& options : {hidden, ZuPtr<ZuArchiveOptions>()}) {
+        write(options, {{"kept", compressible(5000)}, {"old", "x"}}, itemOptions());
+        edit();
+        EXPECT_EQ(difference(readAll(newContext()), {{"kept", compressible(5000)}, {"new", "x"}}), "");
+        std::string const saved = readFile(archive);
+        EXPECT_EQ(saved.find("kept") == saved.npos, options == hidden);
+        EXPECT_TRUE(saved.ends_with("a comment"));
+    }
+    // An entry that can't be listed would be gone.
+    write(nullptr, {{"lost", "x"}, {"old", "x"}}, itemOptions());
+    std::string damaged = readFile(archive);
+    damaged[damaged.rfind("PK\1\2")] = 0;
+    writeFile(archive, damaged);
+    EXPECT_THROW(edit(), ZuException);
+}
+
+// The archive inside has a single place to read at.
+TEST_F(StampedArchive, IsReadByOneThreadAtATime)
+{
+    write(nullptr, {{"inside", "x"}}, itemOptions());
+    stamp(readFile(archive));
+    ZuPtr<ZuArchiveContext> const first = newContext(), second = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, first, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    EXPECT_TRUE(reader->lock(first, ZU_LOCK_OWN_STREAM));
+    EXPECT_FALSE(reader->lock(second, ZU_LOCK_OWN_STREAM));
+    EXPECT_TRUE(reader->unlock(first, ZU_LOCK_OWN_STREAM));
+    EXPECT_TRUE(reader->lock(second, ZU_LOCK_OWN_STREAM));
 }
 
 TEST_F(ZipTest, HoldsMoreEntriesThanSixteenBitsCount)
@@ -120,6 +171,31 @@ TEST_F(ZipTest, HoldsMoreEntriesThanSixteenBitsCount)
     ZuPtr<ZuExtractArchiveFile> const reader =
         zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
     EXPECT_EQ(reader->itemCount(ZuItemFlag::file, true), count);
+}
+
+// macOS cuts offsets and sizes above 4 GiB instead of using longer fields.
+TEST_F(ZipTest, CutFieldsAreCompleted)
+{
+    constexpr long long cut = 1LL << 32;
+
+    write(nullptr, {{"a", incompressible(5000)}, {"b", compressible(5000)}, {"c", "x"}}, itemOptions());
+    std::string const whole = readFile(archive);
+    std::size_t const second = whole.find("PK\3\4", 1);
+    std::ofstream far(archive, std::ios::binary);
+    far << whole.substr(0, second);
+    far.seekp(cut + second);
+    far << whole.substr(second);
+    far.close();
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    EXPECT_EQ(reader->findItem(L"a", ZuItemFlag::file)->getSize(), cut + 5000);
+    for (auto const& [name, content] : {std::pair(L"b", compressible(5000)), std::pair(L"c", std::string("x"))}) {
+        ZuPtr<TestStream> const target = makeObject<TestStream>();
+        reader->extractToStream(context, reader->findItem(name, ZuItemFlag::file), target, ZuExtractFlag::verify);
+        EXPECT_EQ(ownContext(context)->takeCheckResult(), 0U);
+        EXPECT_EQ(target->data, content);
+    }
 }
 
 TEST_F(ZipTest, AlternateStreamsTravelWithTheirFile)

@@ -3,6 +3,8 @@
 #include "archive/extract_archive.h"
 #include "zip/zip_fixture.h"
 
+#include <Brimcore/crypto/crypto_method.h>
+
 namespace {
 
 class ZipLocalHeaders : public ZipTest {
@@ -117,6 +119,69 @@ TEST_F(ZipLocalHeaders, LetOnlyWholeArchivesBeReplaced)
         EXPECT_EQ(interfaceOf<ExtractArchive>(static_cast<ZuExtractArchiveFile*>(reader))->getLoadStatus(), status);
         EXPECT_EQ(reader->itemCount(ZuItemFlag::folder, true), 1u);
     }
+}
+
+// That is how one is repaired.
+TEST_F(ZipLocalHeaders, AreEnoughForAWholeCopy)
+{
+    zip(false);
+    std::string const secret = " '" + std::string(password) + "' ";
+    for (std::string const& command :
+         {std::string("zip -qX -"), std::string("zip -qX0 -"), "zip -qXP" + secret + "-",
+          "bsdtar --format zip --options zip:encryption=aes256 --passphrase" + secret + "-cf -"}) {
+        SCOPED_TRACE(command);
+        CommandResult const made = runCommand("cd '" + (folder / "files").native() + "' && " + command +
+                                              " a b/stored c d | cat > ../test.zip");
+        ASSERT_EQ(made.status, 0) << made.output;
+        archive = folder / "test.zip";
+        std::string const whole = readFile(archive);
+        writeFile(archive, whole.substr(0, whole.find("PK\1\2")));
+        std::filesystem::path const copy = folder / "copy.zip";
+        zuOpenDelayFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_ZIP_LOCAL, nullptr)
+            ->saveCopy(newContext(), wide(copy).c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
+        archive = copy;
+        EXPECT_EQ(difference(readAll(newContext()), files), "");
+    }
+}
+
+// Where an encrypted directory tells the sizes, they have none: no file may come out empty.
+TEST_F(ZipLocalHeaders, AreOfNoUseWhenTheyHideEverything)
+{
+    ZuPtr<ZuArchiveOptions> const hidden = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    interfaceOf<ZuArchiveOptionsCD>(&*hidden)->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, ZuEncryptFlag::password);
+    write(hidden, {{"stored", incompressible(5'000)}}, itemOptions());
+    std::string const whole = readFile(archive);
+    std::string const cut = whole.substr(0, whole.rfind("PK\6\6"));
+    writeFile(archive, cut);
+    EXPECT_THROW(readAll(newContext(), ZU_ARCHIVE_DETECT), ZuException);
+    // It may stand in another one.
+    std::filesystem::remove(archive);
+    write(nullptr, {{"cut.zip", cut}, {"last", "x"}}, itemOptions());
+    EXPECT_EQ(difference(readAll(newContext(), ZU_ARCHIVE_ZIP_LOCAL), {{"cut.zip", cut}, {"last", "x"}}), "");
+}
+
+TEST_F(ZipLocalHeaders, AreNotThoseOfAnotherArchive)
+{
+    zip(false);
+    std::string const whole = readFile(archive);
+    write(nullptr, {{"other", "x"}}, itemOptions());
+    archive = folder / "test";
+    writeFile(archive, whole.substr(0, whole.find("PK\1\2")));
+    EXPECT_EQ(difference(readAll(newContext(), ZU_ARCHIVE_ZIP_LOCAL), files), "");
+}
+
+// Documents are archives, too. Of a cut archive the last end is that of one of them.
+TEST_F(ZipLocalHeaders, GiveDocumentsAndNotOnlyWhatIsInOneOfThem)
+{
+    write(nullptr, {{"inside", "x"}}, itemOptions());
+    std::string const document = readFile(archive);
+    std::filesystem::remove(archive);
+    write(nullptr, {{"first", document}, {"second", document}, {"third", "cut"}}, itemOptions(ZU_METHOD_STORE));
+    std::string const whole = readFile(archive);
+    writeFile(archive, whole.substr(0, whole.rfind("cut")));
+    Files const found = readAll(newContext(), ZU_ARCHIVE_DETECT);
+    for (char const* const name : {"first", "second"})
+        EXPECT_TRUE(found.contains(name) && found.at(name) == document) << name;
 }
 
 // Its end is the only one left, and the items around it would be gone.

@@ -38,15 +38,6 @@ protected:
         return options;
     }
 
-    void write(ZuArchiveOptions* options, Files const& content, ZuItemOptions* itemOptions)
-    {
-        ZuPtr<ZuArchiveContext> const context = newContext();
-        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
-        for (auto const& [name, data] : content)
-            add(context, writer, wideFromNative(name), data, itemOptions);
-        ASSERT_TRUE(writer->saveFile(context, 0));
-    }
-
     // What is reported when the archive is opened.
     std::string open(ZU_ARCHIVE_TYPE type = ZU_ARCHIVE_ZIP)
     {

@@ -7,6 +7,7 @@
 
 #include <Brimcore/archive/delay_archive.h>
 #include <Brimcore/archive/sfx_engine.h>
+#include <Brimcore/zip/zip_extract_archive.h>
 
 namespace {
 
@@ -24,7 +25,7 @@ protected:
         return context;
     }
 
-    Files writeSplit(unsigned long long segmentSize)
+    Files writeSplit(unsigned long long segmentSize, int headers = 3000)
     {
         ZuPtr<ZuArchiveContext> const context = contextWithFinder();
         ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
@@ -32,7 +33,7 @@ protected:
         ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
         Files files = {{"noise", incompressible(700'000)}, {"text", compressible(200'000)}};
         // Many headers, so that some would lie across two volumes.
-        for (int i = 0; i < 3000; ++i)
+        for (int i = 0; i < headers; ++i)
             files["many/" + std::to_string(i)] = std::to_string(i);
         for (auto const& [name, content] : files)
             add(context, writer, wideFromNative(name), content,
@@ -97,6 +98,12 @@ TEST_F(ZipVolumes, FollowTheProgramThatUnpacksThem)
         EXPECT_TRUE(readFile(first).starts_with(Program::code));
         EXPECT_EQ(std::filesystem::exists(folder / "test.z02"), segmentSize != 0);
         EXPECT_EQ(difference(readAll(contextWithFinder()), files), "");
+        std::filesystem::path const copy = folder / "copy.exe";
+        ZuPtr<ZuArchiveOptions> const keeping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        keeping->setFlags(ZuArchiveOption::keepSelfExtractor);
+        zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr)
+            ->save(context, wide(copy).c_str(), nullptr, keeping, nullptr, ZU_SORT_NONE);
+        EXPECT_TRUE(readFile(copy).starts_with(Program::code));
         if (segmentSize == 0) {
             CommandResult const test = runCommand("unzip -t " + quoted(archive));
             EXPECT_EQ(test.status, 0) << test.output;
@@ -174,6 +181,8 @@ TEST_F(ZipVolumes, SpanRemovableMedia)
     context = newContext();
     context->setSplitListener(makeObject<MediaChanger>(folders));
     EXPECT_EQ(difference(readAll(context), files), "");
+    EXPECT_TRUE(zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr)->getArchiveFlags() &
+                ZuArchiveFlag::spanned);
     g_pFileSystem = real;
 }
 
@@ -268,6 +277,62 @@ TEST_F(ZipVolumes, KeepDirectoryAndEndTogether)
         CommandResult const joined =
             runCommand("cd " + quoted(own.path()) + " && zip -q -s 0 test.zip --out whole.zip && unzip -t whole.zip");
         EXPECT_EQ(joined.status, 0) << joined.output;
+    }
+}
+
+TEST_F(ZipVolumes, RecordsAreFoundFromAnyOfThem)
+{
+    writeSplit(100'000, 1);
+    ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    ZuArchiveItem* const item = reader->findItem(L"many/0", ZuItemFlag::file);
+    constexpr struct {
+        bool ofItem;
+        unsigned int which;
+        std::string_view signature;
+    } records[] = {{true, 0, "PK\3\4"}, {true, 0x1000, "PK\1\2"}, {false, 0x1000, "PK\1\2"}, {false, 0x2000, "PK\5\6"}};
+    for (auto const& [ofItem, which, signature] : records) {
+        reader->extractToStream(context, item, nullptr, ZuExtractFlag::verify);
+        ZuPtr<ZuStream> const stream =
+            interfaceOf<ZuZipExtractArchive>(&*reader)->getArchiveStream(context, ofItem ? item : nullptr, which);
+        std::string found(4, 0);
+        stream->read(found.data(), found.size());
+        EXPECT_EQ(found, signature) << ofItem << ' ' << which;
+    }
+}
+
+// That one only holds the end of the directory.
+TEST_F(ZipVolumes, GiveTheirItemsWithoutTheLastOne)
+{
+    Files const files = writeSplit(100'000);
+    EXPECT_EQ(difference(readAll(contextWithFinder(), ZU_ARCHIVE_ZIP_LOCAL), files), "");
+    std::filesystem::remove(archive);
+    archive = folder / "test.z01";
+    EXPECT_EQ(difference(readAll(contextWithFinder(), ZU_ARCHIVE_ZIP_LOCAL), files), "");
+}
+
+// Documents are archives, too, and one of them ends near the end of nearly every volume.
+TEST_F(ZipVolumes, AreNotTakenForAnArchiveInThem)
+{
+    write(nullptr, {{"inside", incompressible(3'000)}}, itemOptions());
+    std::string const document = readFile(archive);
+    Files files;
+    for (int i = 0; i < 60; ++i)
+        files[std::to_string(i)] = document;
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setSegmentSize(100'000);
+    finder = makeObject<SegmentFinder>();
+    for (bool const program : {true, false}) {
+        SCOPED_TRACE(program);
+        options->setSfxEngine(program ? makeObject<Program>() : ZuPtr<Program>(), nullptr);
+        archive = folder / "test.zip";
+        std::filesystem::remove(archive);
+        write(options, files, itemOptions(ZU_METHOD_STORE));
+        std::filesystem::path const last = std::exchange(archive, folder / (program ? "test.exe" : "test.z01"));
+        EXPECT_EQ(difference(readAll(newContext()), files), "");
+        std::filesystem::remove(last);
+        EXPECT_THROW(readAll(newContext()), ZuException);
     }
 }
 

@@ -29,8 +29,9 @@ bool isSingleFile(wchar_t const* path)
         FileStream::create(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting, &status, nullptr, 0);
     if (!file || !(file->getStat(nullptr) & ZuStreamState::canSeek))
         return true;
+    // The end that a first volume has is that of an archive in it.
     ZipCentralDirEnd end;
-    return end.read(file, true) && end.getSegment() == 0;
+    return end.read(file, true) && end.getSegment() == 0 && !end.isFollowedByHeaders();
 }
 
 // 0 for a single file. Without a listener nobody could be asked for further volumes.

@@ -294,6 +294,6 @@ ZuPtr<ZuStream> ExtractArchive::getSfxStream()
     unsigned int const size = rootFolder_->getSfxSize();
     if (size == 0)
         return {};
-    archiveStream_->seek(0, ZU_SEEK_BEGIN);
+    archiveStream_->seek(0, ZU_SEEK_BEGIN, 0);
     return SubStream::create(archiveStream_, size);
 }

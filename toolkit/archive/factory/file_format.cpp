@@ -192,9 +192,12 @@ ZU_ARCHIVE_TYPE FileFormat::checkZip(bool details)
 {
     constexpr unsigned int newestVersion = 65;
     ZipCentralDirEnd end;
-    bool const found =
-        guarded([&] { return end.read(stream_, details) ? ZU_ARCHIVE_ZIP : ZU_ARCHIVE_DETECT; }) == ZU_ARCHIVE_ZIP;
-    if (found) {
+    auto const hasEnd = [&](bool load) {
+        return guarded([&] { return end.read(stream_, load) ? ZU_ARCHIVE_ZIP : ZU_ARCHIVE_DETECT; }) == ZU_ARCHIVE_ZIP;
+    };
+    bool const found = hasEnd(true) || (!details && hasEnd(false));
+    // Otherwise it belongs to an archive inside this one.
+    if (found && !end.isFollowedByHeaders()) {
         if (details) {
             unsigned int const version = end.getVersionToExtract();
             archiveInfo = version;

@@ -13,6 +13,8 @@
 namespace {
 
 constexpr unsigned int bufferSize = 32768;
+// The first offset or size that takes more than 32 bits.
+constexpr unsigned long long cutAt = 1ULL << 32;
 // How far behind its place a directory is searched for.
 constexpr unsigned long long farthestStart = 1 << 20;
 
@@ -68,6 +70,9 @@ struct ZipExtractArchive::Loading {
     unsigned int linkCount = 0;
     // A program in front of the archive that its offsets don't know of.
     unsigned long long shift = 0;
+    // Whether the archive keeps only the low 32 bits of its offsets and sizes, and all its entries then.
+    bool isCut = false;
+    std::vector<ZuPtr<ZipArchiveItem>> cutItems = {};
     unsigned int lowestSegment = ~0U;
     unsigned long long lowestOffset = ~0ULL;
     // Entries that have no place in the tree.
@@ -84,11 +89,10 @@ struct ZipExtractArchive::Loading {
 // written.
 void ZipExtractArchive::seekDirectory()
 {
-    bool const sameSegment = end_.getDirectorySegment() == end_.getSegment();
-    unsigned int const segment = sameSegment ? zuCurrentSegment : end_.getDirectorySegment();
+    unsigned int const segment = end_.getDirectorySegment();
     unsigned long long const offset = end_.getDirectoryOffset();
     unsigned long long const start = end_.getRecordOffset() - end_.getDirectorySize();
-    if (sameSegment && end_.getDirectorySize() <= end_.getRecordOffset() && start > offset) {
+    if (segment == end_.getSegment() && end_.getDirectorySize() <= end_.getRecordOffset() && start > offset) {
         archiveStream_->seek(start, ZU_SEEK_BEGIN, segment);
         std::array<unsigned char, 4> signature;
         bool const found = readFully(archiveStream_, signature.data(), signature.size()) == signature.size() &&
@@ -197,6 +201,7 @@ void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context, ZuDate* da
         loading.shift = stream->tell() - expected;
 
     auto signature = findFirstHeader(stream, loading);
+    loading.isCut = loading.shift != 0 && loading.shift % cutAt == 0;
     auto const isSigned = [this] { return signatureEngine_->getState() & ZipSignatureState::directorySigned; };
     auto const isOver = [&] { return !coded && isSigned() && !hasNextHeader(*interfaceOf<BufferedStream>(&*source)); };
     while (signature == zipCentralSignature) {
@@ -210,11 +215,13 @@ void ZipExtractArchive::loadCentralDirectory(ArchiveContext* context, ZuDate* da
     if (loading.hasAltStreams)
         loadAltStreams();
     findProgramInFront(loading);
+    completeCutItems(loading);
     if ((signatureEngine_->getState() & ZipSignatureState::hasInfoZipFields) &&
         (archiveStream_->getStat(nullptr) & ZuStreamState::canSeek))
         resolveInfoZIPItems();
     establishLink(loading.linkCount);
-    if (status != 0 || loading.count < end_.getItemCount())
+    // Written anew, cut sizes would pass for whole ones.
+    if (status != 0 || loading.count < end_.getItemCount() || loading.isCut)
         throw ZuException(status != 0 ? status : ZuStatus::damagedDirectory);
     if (loading.unlisted != 0)
         throw ZuException(ZuStatus::invalidTarget);
@@ -270,7 +277,9 @@ void ZipExtractArchive::loadItem(HashStream& headers, Loading& loading)
     if (coded)
         checkGrowth(&headers, *item, loading);
     unsigned int const segment = item->getStreamSegment(0);
-    if (loading.shift != 0 && segment == end_.getDirectorySegment())
+    if (loading.isCut)
+        loading.cutItems.push_back(item);
+    else if (loading.shift != 0 && segment == end_.getDirectorySegment())
         item->setStreamPosition(item->getStreamOffset(0) + loading.shift, segment, 0);
     unsigned long long const offset = item->getStreamOffset(0);
     if (segment < loading.lowestSegment || (segment == loading.lowestSegment && offset < loading.lowestOffset)) {
@@ -344,6 +353,41 @@ void ZipExtractArchive::findProgramInFront(Loading const& loading)
             size += archiveStream_->seek(0, ZU_SEEK_END, segment);
     }
     rootFolder_->setSfxSize(size > markerSize ? size : 0);
+}
+
+// macOS makes such archives. Their entries stand one behind the other, in the order of the directory.
+void ZipExtractArchive::completeCutItems(Loading const& loading)
+{
+    auto const isHeader = [this](unsigned long long offset) {
+        archiveStream_->seek(offset, ZU_SEEK_BEGIN, zuCurrentSegment);
+        return readSignature(archiveStream_) == zipLocalSignature;
+    };
+    unsigned long long const directory = end_.getDirectoryOffset() + loading.shift;
+    ZipArchiveItem* last = nullptr;
+    unsigned long long lastEnd = 0;
+    auto const lastReaches = [&](unsigned long long next) {
+        if (!last || next < lastEnd + cutAt)
+            return;
+        unsigned long long const compressed = last->getCompressSize() + (next - lastEnd) / cutAt * cutAt;
+        last->setCompressSize(compressed);
+        // What is so large afterwards has hardly been compressed, and grows by less than a thousandth.
+        unsigned long long size = last->getSize();
+        while (size < compressed - compressed / 1000)
+            size += cutAt;
+        last->setSize(size);
+    };
+    for (ZuPtr<ZipArchiveItem> const& item : loading.cutItems) {
+        unsigned long long offset = lastEnd / cutAt * cutAt + item->getStreamOffset(0);
+        while (offset < directory && (offset < lastEnd || !isHeader(offset)))
+            offset += cutAt;
+        if (offset >= directory)
+            return;
+        lastReaches(offset);
+        item->setStreamPosition(offset, item->getStreamSegment(0), 0);
+        last = item;
+        lastEnd = offset + item->getCompressSize();
+    }
+    lastReaches(directory);
 }
 
 // What Info-ZIP knows of a file stands in its local header. Most callers never ask, so it is read on demand where the

@@ -64,7 +64,18 @@ unsigned int ZipExtractArchive::getArchiveFlags()
     if (innerArchive_)
         return innerArchive_->getArchiveFlags();
     unsigned int const flags = ExtractArchive::getArchiveFlags();
-    return flags | (archiveStream_ && archiveStream_->getSegmentCount() > 1 ? ZuArchiveFlag::segmented : 0);
+    if (!archiveStream_ || archiveStream_->getSegmentCount() < 2)
+        return flags;
+    auto* const volumes = interfaceOf<ZipMultiStream>(static_cast<ZuStream*>(archiveStream_));
+    bool const isSpanned = volumes && (volumes->getFlags() & ZipMultiStream::spanned);
+    return flags | ZuArchiveFlag::segmented | (isSpanned ? ZuArchiveFlag::spanned : 0);
+}
+
+// The wrapper may have one of its own.
+wchar_t const* ZipExtractArchive::getComment()
+{
+    wchar_t const* const comment = ExtractArchive::getComment();
+    return innerArchive_ && ZuString::length(comment) == 0 ? innerArchive_->getComment() : comment;
 }
 
 unsigned long long ZipExtractArchive::getCompressSize()
@@ -75,6 +86,39 @@ unsigned long long ZipExtractArchive::getCompressSize()
 unsigned long long ZipExtractArchive::getSize()
 {
     return innerArchive_ ? innerArchive_->getSize() : ExtractArchive::getSize();
+}
+
+// The outer reader's copies of the archive's stream don't help those who read the inner one.
+bool ZipExtractArchive::lock(ZuArchiveContext* context, ZU_EXTRACT_LT type)
+{
+    return innerArchive_ ? innerArchive_->lock(context, type) : ExtractArchive::lock(context, type);
+}
+
+bool ZipExtractArchive::unlock(ZuArchiveContext* context, ZU_EXTRACT_LT type)
+{
+    return innerArchive_ ? innerArchive_->unlock(context, type) : ExtractArchive::unlock(context, type);
+}
+
+unsigned int ZipExtractArchive::queryLockCount(ZU_EXTRACT_LT type)
+{
+    return innerArchive_ ? innerArchive_->queryLockCount(type) : ExtractArchive::queryLockCount(type);
+}
+
+ZU_ENCRYPT_METHOD ZipExtractArchive::getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags)
+{
+    return innerArchive_ ? innerArchive_->getDirectoryEncryption(keyBits, flags)
+                         : static_cast<ZU_ENCRYPT_METHOD>(end_.getEncryptMethod(keyBits, flags));
+}
+
+ZuCryptoMethod* ZipExtractArchive::getCentralMethod() const
+{
+    return innerArchive_ ? innerArchive_->getCentralMethod() : +centralMethod_;
+}
+
+std::span<unsigned char const> ZipExtractArchive::getCentralExtraFields()
+{
+    return innerArchive_ ? innerArchive_->getCentralExtraFields()
+                         : std::span<unsigned char const>(extraData_.getExtraData(), extraData_.getExtraSize());
 }
 
 void ZipExtractArchive::closeStream()
@@ -159,7 +203,7 @@ bool ZipExtractArchive::loadDirectoryEx(ZuArchiveContext* context, ZuDate* date)
         listeners->notifyProgressEnd(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, status);
     if (endsTheLoading(status))
         throw ZuException(status);
-    loadStatus_ = status;
+    loadStatus_ = status == 0 && innerArchive_ ? innerArchive_->loadStatus_ : status;
     return true;
 }
 

@@ -42,8 +42,12 @@ public:
     ZuArchiveItem* getItem(unsigned int index, unsigned int flags) override;
     ZuArchiveItem* findItem(wchar_t const* path, unsigned int flags) override;
     unsigned int getArchiveFlags() override;
+    wchar_t const* getComment() override;
     unsigned long long getCompressSize() override;
     unsigned long long getSize() override;
+    bool lock(ZuArchiveContext* context, ZU_EXTRACT_LT type) override;
+    bool unlock(ZuArchiveContext* context, ZU_EXTRACT_LT type) override;
+    unsigned int queryLockCount(ZU_EXTRACT_LT type) override;
     void closeStream() override;
     void initialize(ZuSession* session, ZuArchiveOptions* archiveOptions, ZuItemOptions* itemOptions, ZuStream* stream,
                     ArchiveRootFolder* rootFolder) override;
@@ -87,15 +91,10 @@ public:
     unsigned int getEvidenceRecordCount() override;
     ZuPtr<ZuZipEvidenceRecord> getEvidenceRecord(unsigned int index) override;
 
-    ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) override
-    {
-        return static_cast<ZU_ENCRYPT_METHOD>(end_.getEncryptMethod(keyBits, flags));
-    }
-    ZuCryptoMethod* getCentralMethod() const override { return centralMethod_; }
-    std::span<unsigned char const> getCentralExtraFields() override
-    {
-        return {extraData_.getExtraData(), extraData_.getExtraSize()};
-    }
+    // What an archive that is written from this one's items has to keep.
+    ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) override;
+    ZuCryptoMethod* getCentralMethod() const override;
+    std::span<unsigned char const> getCentralExtraFields() override;
     ZipCentralExtraData& getCentralExtraData() { return extraData_; }
     ZipCentralDirEnd& getCentralDirEnd() { return end_; }
 
@@ -141,6 +140,7 @@ private:
     void checkGrowth(ZuStream* stream, ZipArchiveItem& item, Loading& loading);
     void loadAltStreams();
     void findProgramInFront(Loading const& loading);
+    void completeCutItems(Loading const& loading);
     void resolveInfoZIPItems();
     void openInnerArchive(ZuArchiveContext* context);
 

@@ -3,6 +3,7 @@
 #include "archive/tree/archive_folder_item.h"
 #include "foundation/streams/memory_stream.h"
 #include "zip/records/little_endian.h"
+#include "zip/segments/zip_multi_stream.h"
 
 #include <cstring>
 
@@ -12,8 +13,8 @@ namespace {
 constexpr unsigned int bufferSize = 1 << 18;
 constexpr unsigned int signatureSize = 4;
 
-// Takes everything up to the next header and its signature; 0 at the end.
-std::uint32_t nextHeader(BufferedStream& stream)
+// Takes everything up to the next header or descriptor and its signature; 0 at the end.
+std::uint32_t nextRecord(BufferedStream& stream)
 {
     for (;;) {
         auto const ahead = stream.lookAhead(signatureSize);
@@ -26,9 +27,10 @@ std::uint32_t nextHeader(BufferedStream& stream)
             continue;
         }
         auto const signature = loadLittleEndian<std::uint32_t>(start);
-        bool const isHeader = signature == zipLocalSignature || signature == zipCentralSignature;
-        stream.skip(start - ahead.data() + (isHeader ? signatureSize : 1));
-        if (isHeader)
+        bool const isRecord =
+            signature == zipLocalSignature || signature == zipCentralSignature || signature == zipDescriptorSignature;
+        stream.skip(start - ahead.data() + (isRecord ? signatureSize : 1));
+        if (isRecord)
             return signature;
     }
 }
@@ -62,7 +64,7 @@ void* ZipLocalExtractArchive::getInterface(unsigned int id)
     return part ? part : ZipExtractArchive::getInterface(id);
 }
 
-// A central header tells the sizes, and so does a descriptor once it was read.
+// Some descriptors have no signature.
 bool ZipLocalExtractArchive::endsAtDescriptor(ZipArchiveItem& item) const
 {
     bool const isOpen = (item.getGeneralFlags() & ZipGeneralFlag::descriptor) && item.getCompressSize() == 0;
@@ -71,14 +73,13 @@ bool ZipLocalExtractArchive::endsAtDescriptor(ZipArchiveItem& item) const
 
 bool ZipLocalExtractArchive::loadDirectory(ZuArchiveContext* context)
 {
-    ZuPtr<BufferedStream> const stream = BufferedStream::create(archiveStream_, bufferSize);
     ArchiveContext* const own = ownContext(context);
     unsigned int status = 0;
     try {
         if (own &&
             own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 0) == ZuStatus::cancelled)
             throw ZuException(ZuStatus::cancelled);
-        loadRecords(own, *stream);
+        loadVolumes(own);
     } catch (ZuException const& failure) {
         status = failure.getStatus();
     } catch (...) {
@@ -88,16 +89,43 @@ bool ZipLocalExtractArchive::loadDirectory(ZuArchiveContext* context)
         own->notifyProgressEnd(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, status);
     if (status == ZuStatus::cancelled)
         throw ZuException(status);
+    openItems_.clear();
     // Without a directory nobody knows whether these are all.
     bool const isWhole = confirmed_ == itemCounter_ && !hasLostItems_;
     loadStatus_ = status != 0 ? status : isWhole ? 0 : +ZuStatus::damagedDirectory;
+    rootFolder_->setSegmentCount(archiveStream_->getSegmentCount());
     return itemCount(ZuItemFlag::any, false) != 0;
+}
+
+// No header lies in two of them.
+void ZipLocalExtractArchive::loadVolumes(ArchiveContext* context)
+{
+    auto* const volumes = interfaceOf<ZipMultiStream>(static_cast<ZuStream*>(archiveStream_));
+    if (volumes)
+        volumes->findWithoutEnd();
+    MultiStream::StayInSegment const stay(volumes);
+    auto const isLast = [&](unsigned int segment) {
+        return !volumes || (!(volumes->getFlags() & MultiStream::openEnd) && segment + 1 >= volumes->getSegmentCount());
+    };
+    for (unsigned int segment = 0;; ++segment) {
+        if (volumes)
+            volumes->seek(0, ZU_SEEK_BEGIN, segment);
+        ZuPtr<BufferedStream> const stream = BufferedStream::create(archiveStream_, bufferSize);
+        loadRecords(context, *stream);
+        earlierVolumes_ += stream->tell();
+        if (isLast(segment))
+            return;
+    }
 }
 
 // An entry's data may look like a header, with the next entry in its texts. So the search goes on in front of them.
 void ZipLocalExtractArchive::loadRecords(ArchiveContext* context, BufferedStream& stream)
 {
-    while (std::uint32_t const signature = nextHeader(stream)) {
+    while (std::uint32_t const signature = nextRecord(stream)) {
+        if (signature == zipDescriptorSignature) {
+            readDescriptor(stream);
+            continue;
+        }
         bool const isLocal = signature == zipLocalSignature;
         HeaderForm const& form = isLocal ? localForm : centralForm;
         ZuPtr<ZuStream> const header = headerAhead(stream, form);
@@ -117,14 +145,59 @@ void ZipLocalExtractArchive::loadLocal(ArchiveContext* context, ZuStream* header
     ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
     item->setStreamPosition(stream.tell() - signatureSize, stream.getSegment(), 0);
     item->readLocalHeader(header, true);
-    ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
-    if (leastSizeWithFolders() > stream.tell())
-        throw ZuException(ZuStatus::damagedLocalHeader);
-    reportListed(context, *item, entry, ++itemCounter_, 0);
+    // Name, sizes and checksum of such an item only stand in an encrypted directory.
+    if (item->getGeneralFlags() & ZipGeneralFlag::masked) {
+        hasLostItems_ = true;
+    } else {
+        ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
+        if (leastSizeWithFolders() > earlierVolumes_ + stream.tell())
+            throw ZuException(ZuStatus::damagedLocalHeader);
+        reportListed(context, *item, entry, ++itemCounter_, 0);
+        // The mark of a descriptor may have been lost.
+        if ((item->getGeneralFlags() & ZipGeneralFlag::descriptor) || item->getCompressSize() == 0)
+            openItems_[earlierVolumes_ + stream.tell() + header->tell()] = item;
+    }
     if (creationFlags_ & skipsData) {
         stream.skip(header->tell());
         zuStreamCopyTo(&stream, nullptr, item->getCompressSize());
     }
+}
+
+// Checksum and sizes are needed before anybody reads the data: a copy of the item begins with them.
+void ZipLocalExtractArchive::readDescriptor(BufferedStream& stream)
+{
+    unsigned long long const end = earlierVolumes_ + stream.tell() - signatureSize;
+    for (bool const zip64 : {false, true}) {
+        auto const fields = stream.lookAhead(20);
+        if (fields.size() < (zip64 ? 20 : 12))
+            return;
+        auto const sizeAt = [&](unsigned int offset) -> unsigned long long {
+            unsigned char const* const field = fields.data() + offset;
+            return zip64 ? loadLittleEndian<std::uint64_t>(field) : loadLittleEndian<std::uint32_t>(field);
+        };
+        unsigned long long const compressed = sizeAt(4);
+        auto const found = openItems_.find(end - compressed);
+        if (found == openItems_.end() || found->second->hasZip64Descriptor() != zip64)
+            continue;
+        ZipArchiveItem& item = *found->second;
+        item.setCheckSum(loadLittleEndian<std::uint32_t>(fields.data()));
+        item.setCompressSize(compressed);
+        item.setSize(sizeAt(zip64 ? 12 : 8));
+        if (compressed == 0)
+            item.setGeneralFlags(0, ZipGeneralFlag::descriptor);
+        openItems_.erase(found);
+        return;
+    }
+}
+
+ZuPtr<ZuStream> ZipLocalExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* entry,
+                                                      unsigned int flags)
+{
+    // A copy would have a header that knows no sizes.
+    auto* const item = interfaceOf<ZipArchiveItem>(entry);
+    if (item && (flags & ZuExtractFlag::raw) && endsAtDescriptor(*item))
+        throw ZuException(ZuStatus::missingData);
+    return ZipExtractArchive::extractStream(context, entry, flags);
 }
 
 // Takes the place of what the local header told: attributes, comment and sizes stand only here.

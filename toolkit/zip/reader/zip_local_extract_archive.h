@@ -16,6 +16,7 @@ public:
 
     void* getInterface(unsigned int id) override;
     bool loadDirectory(ZuArchiveContext* context) override;
+    ZuPtr<ZuStream> extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags) override;
 
 protected:
     bool endsAtDescriptor(ZipArchiveItem& item) const override;
@@ -23,13 +24,19 @@ protected:
 private:
     static constexpr unsigned int skipsData = 1;
 
+    void loadVolumes(ArchiveContext* context);
     void loadRecords(ArchiveContext* context, BufferedStream& stream);
     // The stream stands behind the header's signature.
     void loadLocal(ArchiveContext* context, ZuStream* header, BufferedStream& stream);
     void loadCentral(ZuStream* header, BufferedStream& stream);
+    void readDescriptor(BufferedStream& stream);
 
     unsigned int creationFlags_;
+    // The bytes of the volumes that have been read.
+    unsigned long long earlierVolumes_ = 0;
     unsigned long long itemCounter_ = 0;
+    // By where their data begin: those whose descriptor hasn't been met.
+    std::unordered_map<unsigned long long, ZuPtr<ZipArchiveItem>> openItems_;
     // Those that a central header describes, too.
     unsigned long long confirmed_ = 0;
     // A central header describes an item that wasn't found.

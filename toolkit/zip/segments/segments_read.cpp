@@ -1,5 +1,6 @@
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
+#include "foundation/files/segment_names.h"
 #include "zip/segments/zip_multi_stream.h"
 
 ZuPtr<ZuStream> ZipMultiStream::tryNames(unsigned int segment, std::initializer_list<wchar_t const*> extensions)
@@ -32,7 +33,7 @@ ZuPtr<ZuStream> ZipMultiStream::findSplitSegment(unsigned int segment, bool last
     if (!file && segment == 0 && programFirst_)
         file = tryNames(segment, {L".exe"});
     if (!file && (flags_ & openEnd)) {
-        file = tryNames(segment, {L".zip", L"", L".exe"});
+        file = tryNames(segment, {L".zip"});
         if (file) {
             segmentCount_ = segment + 1;
             flags_ &= ~openEnd;
@@ -88,16 +89,30 @@ bool ZipMultiStream::loadEndFrom(ZuString const& path, ZipCentralDirEnd& end)
 
 bool ZipMultiStream::loadCentralDirEnd(ZipCentralDirEnd& end)
 {
+    // Whoever opens the first segment means the whole archive. The end that it has may be that of an archive in it.
+    bool const isFirst = nameWithout({L".z01", L".exe"}, name_) != name_;
     do {
-        if (loadEndFrom(ZuString(currentPath_), end))
-            return true;
-        // Whoever opens the first segment means the whole archive. A name without its extension is no segment's.
+        ZuString const own = currentPath_;
         ZuString last = folder_;
         last.append(baseName_).append(L".zip");
-        if (baseName_ != name_ && loadEndFrom(last, end) && end.getSegment() != 0)
+        if (isFirst && loadEndFrom(last, end) && end.getSegment() != 0)
+            return true;
+        if (loadEndFrom(own, end) && !(isFirst && end.isFollowedByHeaders()))
             return true;
     } while (listener_ && askForFolder(noSegment, flags_ & writing));
     return false;
+}
+
+void ZipMultiStream::findWithoutEnd()
+{
+    ZuString first = folder_;
+    first.append(baseName_).append(zipSegmentSuffix(0));
+    unsigned int attributes = 0;
+    // A single file may have any name, and another archive of nearly the same beside it.
+    if (baseName_ == name_ || !g_pFileSystem->getFileAttributes(attributes, first))
+        setSegmentName(0, streamName_);
+    else
+        flags_ |= openEnd;
 }
 
 void ZipMultiStream::loadCentral(unsigned int segment)

@@ -32,6 +32,8 @@ public:
 
     // Finds the last segment, and the records at its end.
     bool loadCentralDirEnd(ZipCentralDirEnd& end);
+    // For an archive whose end may be missing, and with it the number of segments. They are read from the first on.
+    void findWithoutEnd();
     // Whether the first segment may be a program.
     void setProgramFirst(bool program) { programFirst_ = program; }
 

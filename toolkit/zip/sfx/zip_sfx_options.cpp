@@ -48,11 +48,15 @@ std::wstring_view takeField(std::wstring_view& text, wchar_t end)
     return field;
 }
 
-std::wstring_view withoutQuotes(std::wstring_view text)
+// What ends an argument may stand between its quotation marks, too.
+std::wstring_view takeArgument(std::wstring_view& text, wchar_t end)
 {
-    if (text.size() >= 2 && text.front() == L'"' && text.back() == L'"')
-        return text.substr(1, text.size() - 2);
-    return text;
+    if (!text.starts_with(L'"'))
+        return takeField(text, end);
+    text.remove_prefix(1);
+    std::wstring_view const argument = takeField(text, L'"');
+    takeField(text, end);
+    return argument;
 }
 
 } // namespace
@@ -162,9 +166,8 @@ wchar_t const* ZipSfxOptions::getProgramGroupItems()
     std::wstring lines;
     for (std::wstring_view item = takeField(groups, L'|'); !item.empty(); item = takeField(groups, L'|')) {
         takeField(item, L'(');
-        std::wstring_view arguments = takeField(item, L')');
-        std::wstring_view const first = withoutQuotes(takeField(arguments, L','));
-        lines.append(first).append(L", ").append(withoutQuotes(arguments)).append(L"\r\n");
+        std::wstring_view const first = takeArgument(item, L',');
+        lines.append(first).append(L", ").append(takeArgument(item, L')')).append(L"\r\n");
     }
     return groupItems_ = ZuString(std::wstring_view(lines));
 }

@@ -37,6 +37,8 @@ inline constexpr unsigned int selfExtractor = 0x10;
 inline constexpr unsigned int singleItem = 0x20;
 // A writer's result isn't opened again.
 inline constexpr unsigned int noReopen = 0x40;
+// Each segment lies on a removable medium of its own.
+inline constexpr unsigned int spanned = 0x80;
 inline constexpr unsigned int threaded = 0x100;
 
 } // namespace ZuArchiveFlag
