@@ -401,6 +401,30 @@ TEST_F(ZipTest, ItemsThatOneHeaderCutsStayInTheirArchive)
     EXPECT_EQ(difference(readAll(newContext()), files), "");
 }
 
+// One wrong password in 256 seems to be right. The data must not get another encryption on top of that.
+TEST_F(ZipTest, WrongPasswordDoesntCostTheData)
+{
+    std::string const content = compressible(1000);
+    writeFile(folder / "a", content);
+    CommandResult const made =
+        runCommand("cd " + quoted(folder.path()) + " && zip -qP '" + std::string(password) + "' first.zip a");
+    ASSERT_EQ(made.status, 0) << made.output;
+    ZuPtr<ZuItemOptions> const options = itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256);
+    options->setOptionFlags(ZuItemOption::encryptCopies);
+    auto const copy = [&](std::string const& tried) {
+        ZuPtr<ZuArchiveContext> const context = newContext({tried});
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, context, wide(folder / "first.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        writer->addExistingItem(context, reader, reader->getItem(0, ZuItemFlag::any), nullptr, nullptr, options);
+        writer->saveFile(context, 0);
+    };
+    for (int i = 0; i < 2000; ++i)
+        EXPECT_THROW(copy(std::to_string(i)), ZuException) << i;
+    copy(password);
+    EXPECT_EQ(difference(readAll(newContext()), {{"a", content}}), "");
+}
+
 // Against the date in the header some tools check the password, so copies keep it, whatever the time zone says.
 TEST_F(ZipTest, CopiesWithAnotherDateStillTakeTheirPassword)
 {

@@ -406,11 +406,12 @@ void ZipCreateArchive::keepCertificates(ZuExtractArchive& source)
         certificateStores_.push_back(store);
 }
 
-// The encryption of other tools hides the method, and often the checksum.
+// The encryption of other tools hides the method, and often the checksum. It also takes one wrong password in 256 for
+// the right one, which only the data can tell: under a new encryption they would be lost.
 void ZipCreateArchive::dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data)
 {
     ZipArchiveItem& item = *data.item;
-    if (sourceItem->isWinZipAES()) {
+    if (sourceItem->isEncrypted() && !sourceItem->isStrongEncrypted()) {
         ZuPtr<HashStream> const hash = HashStream::create(session_, nullptr, ZU_HASH_CRC32);
         copyVerified(data.context, *source, *sourceItem, hash);
         item.setCheckSum(hash->getCheckSum(ZU_HASH_CRC32));
