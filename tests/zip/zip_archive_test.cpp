@@ -46,7 +46,7 @@ TEST_P(WrittenArchive, IsReadByOtherTools)
     for (auto const& [name, content] : files)
         add(context, writer, wideFromNative(name), content, itemOptions());
     add(context, writer, L"stored.txt", compressible(5000), itemOptions(ZU_METHOD_STORE));
-    ZuStat folderStat = fileStat(L"lonely", 0);
+    ZuStat folderStat = fileStat(L"lonely", 4096);
     writer->addFolder(context, folderStat, nullptr, itemOptions());
     // The size isn't known beforehand.
     ZuStat streamed(L"streamed.txt", ZuStatField::name);

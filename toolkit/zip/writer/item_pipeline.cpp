@@ -184,9 +184,9 @@ void ZipCreateArchive::setupEmptyItem(ZuItemOptions* options, ZipCreateItemData&
     data.item->setVersion(10);
     if (data.context)
         data.context->notifyProgressResult(this, &*data.item, ZU_PROGRESS_STORE, nullptr, 0);
+    data.item->setSize(0);
     if (data.item->getFlags() & ZuItemFlag::folder)
         return;
-    data.item->setSize(0);
     setupHash(nullptr, options, data);
     saveHash(data);
 }
