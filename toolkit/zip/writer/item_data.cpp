@@ -36,6 +36,14 @@ unsigned int cipherBlock(ZipCreateItemData const& data)
     return data.cipher ? data.cipher->outputBlockSize() : 0;
 }
 
+// Strong encryption has asked for a version of its own, which only the lowest minimum keeps.
+void setVersion(ZipArchiveItem& item, bool zip64)
+{
+    item.setVersion(10);
+    if (zip64 && item.getVersionToExtract() < zip64Version)
+        item.setVersion(zip64Version);
+}
+
 // Null for codecs that take the data as they come.
 ZuCompressStreamCopyFrom* pullingCodec(ZipCreateItemData const& data)
 {
@@ -90,7 +98,7 @@ void ZipCreateArchive::writeOpenHeader(ZipCreateItemData& data)
     item.setSize(0);
     item.setCompressSize(0);
     item.setCheckSum(0);
-    item.setVersion(zip64Version);
+    setVersion(item, true);
     data.start = {stream_->tell(), stream_->getSegment()};
     item.writeFinalLocalHeader(stream_, item.getFinalLocalHeader(archiveOptions_->getExtraData(),
                                                                  headerFlags_ | ZipHeaderFlag::zip64, nameCodePage_));
@@ -183,10 +191,7 @@ void ZipCreateArchive::finishItem(Output output, ZipCreateItemData& data)
     ZipArchiveItem& item = *data.item;
     item.setSize(data.compressStream->getNormalBytes());
     item.setCompressSize(storedSize(data.compressStream->getCompressBytes(), data));
-    bool const zip64 = output == Output::streamed || (output == Output::direct && data.headerInfo.zip64Length != 0);
-    item.setVersion(10);
-    if (zip64 && item.getVersionToExtract() < zip64Version)
-        item.setVersion(zip64Version);
+    setVersion(item, output == Output::streamed || (output == Output::direct && data.headerInfo.zip64Length != 0));
     saveHash(data);
     switch (output) {
     case Output::direct: {
