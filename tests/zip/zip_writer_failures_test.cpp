@@ -165,6 +165,22 @@ INSTANTIATE_TEST_SUITE_P(Ways, InterruptedWriter,
                                          Way{"Threads", 0, ZuArchiveFlag::threaded, false}),
                          [](auto const& info) { return info.param.what; });
 
+// The caller may go on after the failure, and ask for the item to be kept.
+TEST_F(ZipTest, ItemWithAGapIsNotKept)
+{
+    std::string const piece = incompressible(100'000);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchive> const writer =
+        zuCreateArchiveStream(session, context, makeObject<FailingOnce>(), ZU_ARCHIVE_ZIP, nullptr);
+    ZuStat stat(L"item", ZuStatField::name);
+    ZuPtr<ZuStream> out;
+    writer->addItemBegin(context, stat, nullptr, out, itemOptions(ZU_METHOD_STORE));
+    EXPECT_THROW(out->write(piece.data(), piece.size()), ZuException);
+    EXPECT_THROW(out->write(piece.data(), piece.size()), ZuException);
+    EXPECT_THROW(writer->addItemEnd(context, true), ZuException);
+    EXPECT_EQ(writer->itemCount(ZuItemFlag::any, true), 0U);
+}
+
 TEST_F(ZipTest, CopyOfAnArchiveHasAllItemsOrFails)
 {
     ZuPtr<ZuArchiveContext> const context = newContext();

@@ -195,7 +195,7 @@ void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveIt
 ZuArchiveItem* ZipCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
                                           ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
 {
-    requireOutput();
+    requireFreeOutput();
     if (!source || !item)
         throw ZuException(ZuStatus::invalidArgument);
     if (!options)

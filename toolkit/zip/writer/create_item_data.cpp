@@ -3,6 +3,9 @@
 // The codec may be in use for other items later: it mustn't hold this one's streams, nor write into them any more.
 void ZipCreateItemData::releaseStreams()
 {
+    if (input)
+        input->close();
+    input = nullptr;
     hashStream = nullptr;
     if (compressStream)
         compressStream->letGo();

@@ -7,6 +7,7 @@
 #include "codecs/compress_stream.h"
 #include "foundation/streams/hash_stream.h"
 #include "zip/item/zip_archive_item.h"
+#include "zip/writer/item_input.h"
 
 #include <Brimcore/archive/options/item_options.h>
 #include <Brimcore/crypto/certificate.h>
@@ -29,6 +30,8 @@ public:
     void clear();
 
     ZuPtr<ArchiveContext> context;
+    // Of an item whose data the caller writes.
+    ZuPtr<ItemInput> input;
     ZuPtr<CompressStream> compressStream;
     // The data for a codec that wants all of them at once.
     ZuPtr<ZuStream> collected;

@@ -41,6 +41,12 @@ void ZipCreateArchive::requireOutput()
         throw ZuException(ZuStatus::noOutput);
 }
 
+void ZipCreateArchive::requireFreeOutput()
+{
+    requireOutput();
+    addItemEnd(nullptr, true);
+}
+
 void ZipCreateArchive::beginItem(ZipCreateItemData& data)
 {
     if (!data.context)
@@ -141,11 +147,21 @@ ZuCompressMethod ZipCreateArchive::getCompressMethod(ZuStat const& stat, ZuItemO
 
 ZipCreateArchive::Feed ZipCreateArchive::feedOf(ZuStream* source)
 {
-    return [source, first = true](ZuStream* target) mutable {
+    // A stream that can't go back needn't know its position, either.
+    ZipCreateItemData::Place start{};
+    if (canRepeat(*source))
+        start = {source->tell(), source->getSegment()};
+    return [source, start, first = true](ZuStream* target) mutable {
         if (!std::exchange(first, false))
-            source->seek(0, ZU_SEEK_BEGIN);
+            source->seek(start.offset, ZU_SEEK_BEGIN, start.segment);
         source->copyTo(target, zuCopyAll, nullptr, nullptr);
     };
+}
+
+bool ZipCreateArchive::canRepeat(ZuStream& source)
+{
+    unsigned int const state = source.getStat(nullptr);
+    return (state & ZuStreamState::canSeek) || ((state & ZuStreamState::canRewind) && source.tell() == 0);
 }
 
 ZuArchiveItem* ZipCreateArchive::addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
@@ -158,7 +174,7 @@ ZuArchiveItem* ZipCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& st
                                            wchar_t const* path, ZuStream* source, ZuItemOptions* options,
                                            unsigned int addFlags)
 {
-    requireOutput();
+    requireFreeOutput();
     if (!options)
         options = itemOptions_;
     ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
@@ -172,7 +188,7 @@ ZuArchiveItem* ZipCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& st
             addFinderInformation(data->item, path, source);
         bool const hasData = source && (data->item->getFlags() & ZuItemFlag::file);
         saveItem(hasData ? getCompressMethod(stat, options) : ZuCompressMethod(), hasData ? feedOf(source) : Feed(),
-                 hasData && (source->getStat(nullptr) & ZuStreamState::canRewind), options, *data);
+                 hasData && canRepeat(*source), options, *data);
     });
     return entry;
 }
@@ -219,12 +235,10 @@ ZuArchiveItem* ZipCreateArchive::addItemBegin(ZuArchiveContext* context, ZuStat&
 ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                                 ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
 {
-    requireOutput();
+    requireFreeOutput();
     if (!options)
         options = itemOptions_;
-    if (pendingItem_)
-        addItemEnd(context, true);
-    else
+    if (!pendingItem_)
         pendingItem_ = makeObject<ZipCreateItemData>();
     out = nullptr;
     ZipCreateItemData& data = *pendingItem_;
@@ -247,7 +261,7 @@ ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
         ZU_PROGRESS const kind = method.getMethodID() == ZU_METHOD_STORE ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS;
         progress->reset(getTranslateStream(context, data.hashStream, options), data.item, kind, data.item->getSize(),
                         nullptr);
-        out = progress;
+        out = data.input = makeObject<ItemInput>(progress);
     });
     return entry;
 }
@@ -262,12 +276,15 @@ ZuArchiveItem* ZipCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
     // It may be abandoned together with the archive.
     ZuPtr<ZipCreateItemData> const data = pendingItem_;
     ZuPtr<ZipArchiveItem> const item = data->item;
+    // Its progress ends before the item's.
+    data->input->close();
     if (!keep) {
         endItem(*data, notKept);
         rollbackItem(*data);
         return nullptr;
     }
     guardItem(*data, [&] {
+        data->input->requireWhole();
         closeStreams(*data);
         finishItem(pendingOutput_, *data);
         endItem(*data, 0);
@@ -279,7 +296,7 @@ ZuArchiveItem* ZipCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
 ZuArchiveItem* ZipCreateArchive::addFolder(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                            ZuItemOptions* options)
 {
-    requireOutput();
+    requireFreeOutput();
     if (!options)
         options = itemOptions_;
     stat.setFolder(true);

@@ -216,9 +216,7 @@ void ZipCreateArchive::signDirectory(Directory& directory, ArchiveContext* conte
 
 ZuPtr<ZuExtractArchive> ZipCreateArchive::save(ZuArchiveContext* context)
 {
-    requireOutput();
-    if (pendingItem_)
-        addItemEnd(context, true);
+    requireFreeOutput();
     cachedCompressStream_ = nullptr;
     cachedBuffer_ = nullptr;
     if ((archiveOptions_->getFlags() & Option::refuseEmpty) && itemCount_ == 0) {

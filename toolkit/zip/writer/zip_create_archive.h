@@ -112,6 +112,8 @@ protected:
     void itemFailed(ZipCreateItemData& data, unsigned int status);
     virtual void rollbackItem(ZipCreateItemData& data);
     virtual void requireOutput();
+    // Completes the item whose data the caller writes: no other can be written beside it.
+    void requireFreeOutput();
     void beginItem(ZipCreateItemData& data);
     void endItem(ZipCreateItemData& data, unsigned int result);
     void countItem(ZipCreateItemData& data);
@@ -164,8 +166,9 @@ protected:
 
 private:
     // item_pipeline.cpp
-    // Begins where the stream stands.
+    // Begins where the stream stands, each time.
     static Feed feedOf(ZuStream* source);
+    static bool canRepeat(ZuStream& source);
     // An empty feed leaves an item without data.
     void saveItem(ZuCompressMethod method, Feed const& feed, bool canRepeat, ZuItemOptions* options,
                   ZipCreateItemData& data);
