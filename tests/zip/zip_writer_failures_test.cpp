@@ -193,3 +193,18 @@ TEST_F(ZipTest, CopyOfAnArchiveHasAllItemsOrFails)
         edited->saveCopyStream(context, makeObject<FailingOnce>(), ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE),
         ZuException);
 }
+
+TEST_F(ZipTest, FinishedArchiveSurvivesLateCalls)
+{
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR, ZU_ARCHIVE_TAR_GZIP}) {
+        SCOPED_TRACE(type);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer =
+            zuCreateArchiveFile(session, context, wide(archive).c_str(), type, nullptr, nullptr);
+        add(context, writer, L"a", "content", nullptr);
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        EXPECT_THROW(add(context, writer, L"late", "content", nullptr), ZuException);
+        EXPECT_THROW(writer->saveFile(context, 0), ZuException);
+        EXPECT_EQ(difference(readAll(newContext(), type), {{"a", "content"}}), "");
+    }
+}

@@ -28,7 +28,8 @@ void TarCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context,
 
 void TarCreateArchive::requireOutput() const
 {
-    if (!stream_)
+    // A finished archive has none, either: if another save failed, it would be deleted.
+    if (!target_)
         throw ZuException(ZuStatus::notOpen);
 }
 

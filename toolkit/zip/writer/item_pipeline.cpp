@@ -43,6 +43,8 @@ void ZipCreateArchive::requireOutput()
 
 void ZipCreateArchive::requireFreeOutput()
 {
+    if (isSaved_)
+        throw ZuException(ZuStatus::noOutput);
     requireOutput();
     addItemEnd(nullptr, true);
 }

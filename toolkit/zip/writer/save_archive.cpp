@@ -246,6 +246,7 @@ ZuPtr<ZuExtractArchive> ZipCreateArchive::save(ZuArchiveContext* context)
         if (own)
             own->notifyProgressEnd(this, nullptr, ZU_PROGRESS_SAVE_DIRECTORY, nullptr, 0);
         signatureEngine_->clearSignatureCertCache();
+        isSaved_ = true;
         return archive;
     } catch (ZuException const& failure) {
         directoryFailed(context, failure.getStatus());

@@ -112,7 +112,8 @@ protected:
     void itemFailed(ZipCreateItemData& data, unsigned int status);
     virtual void rollbackItem(ZipCreateItemData& data);
     virtual void requireOutput();
-    // Completes the item whose data the caller writes: no other can be written beside it.
+    // Completes the item whose data the caller writes: no other can be written beside it. 1003 once the archive is
+    // saved, when a failure would delete it.
     void requireFreeOutput();
     void beginItem(ZipCreateItemData& data);
     void endItem(ZipCreateItemData& data, unsigned int result);
@@ -255,5 +256,6 @@ private:
     ZuPtr<ZuStream> cachedBuffer_;
     // Of the item whose data the caller writes.
     ZuPtr<ZipCreateItemData> pendingItem_;
+    bool isSaved_ = false;
     Output pendingOutput_ = Output::direct;
 };
