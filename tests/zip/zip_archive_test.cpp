@@ -344,10 +344,13 @@ TEST_F(ZipTest, RenamedCopiesHaveNoOldName)
     ZuArchiveItem* const item = reader->findItem(L"café", ZuItemFlag::file);
     ASSERT_TRUE(item);
     ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
-    ZuStat stat(L"caf_", ZuStatField::name);
+    // It says that the size is 0, and nothing else of the item.
+    ZuStat stat;
+    stat.setName(L"caf_");
     writer->addExistingItem(context, reader, item, nullptr, &stat, nullptr);
     ASSERT_TRUE(writer->saveFile(context, 0));
     EXPECT_EQ(runCommand("cat " + quoted(archive) + " | bsdtar -tf -").output, "caf_\n");
+    EXPECT_EQ(difference(readAll(newContext()), {{"caf_", "content"}}), "");
 }
 
 TEST_F(ZipTest, CopiesOfCutItemsFail)

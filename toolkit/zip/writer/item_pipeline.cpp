@@ -97,6 +97,9 @@ ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat
         bool const full = source || (archiveOptions_->getExtraData() & ZipExtraMode::fullStat);
         data.item->setStat(*stat, full ? 0 : dosOnly);
         data.sizeKnown = source || stat->knows(ZuStatField::size);
+        // Who gives a copy another name needn't know how large it is.
+        if (source)
+            data.item->setSize(source->getSize());
     }
     data.item->setOptions(options);
     data.item->resetFlags();
