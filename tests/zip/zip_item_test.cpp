@@ -212,6 +212,23 @@ TEST(ZipArchiveItem, NumbersOutOfRangeDontBecomeOthers)
     }
 }
 
+// Programs that tidy up go by the last access, and an unknown one mustn't become that of 1970.
+TEST(ZipArchiveItem, DatesThatNobodyKnewStayUnknown)
+{
+    for (ZU_DATE_TYPE const type : {ZU_DATE_MODIFY, ZU_DATE_ACCESS}) {
+        ZuDate const date(2024, 2, 29, 12, 30, 59);
+        ZuStat given(L"file", ZuStatField::name);
+        given.setDate(date, type);
+        ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
+        item->setStat(given, 0);
+        ZuStat read;
+        item->getStat(read, 0, nullptr);
+        EXPECT_EQ(read.knows(ZuStatField::accessDate), type == ZU_DATE_ACCESS);
+        EXPECT_FALSE(read.knows(ZuStatField::createDate));
+        EXPECT_GE(read.getModifyDate().getStdTime64(), date.getStdTime64());
+    }
+}
+
 // Data of unknown length end at their descriptor, not at bytes that look like one.
 TEST(ZipDataSubStream, FindsTheEndOfAnyData)
 {
