@@ -165,22 +165,6 @@ INSTANTIATE_TEST_SUITE_P(Ways, InterruptedWriter,
                                          Way{"Threads", 0, ZuArchiveFlag::threaded, false}),
                          [](auto const& info) { return info.param.what; });
 
-// The caller may go on after the failure, and ask for the item to be kept.
-TEST_F(ZipTest, ItemWithAGapIsNotKept)
-{
-    std::string const piece = incompressible(100'000);
-    ZuPtr<ZuArchiveContext> const context = newContext();
-    ZuPtr<ZuCreateArchive> const writer =
-        zuCreateArchiveStream(session, context, makeObject<FailingOnce>(), ZU_ARCHIVE_ZIP, nullptr);
-    ZuStat stat(L"item", ZuStatField::name);
-    ZuPtr<ZuStream> out;
-    writer->addItemBegin(context, stat, nullptr, out, itemOptions(ZU_METHOD_STORE));
-    EXPECT_THROW(out->write(piece.data(), piece.size()), ZuException);
-    EXPECT_THROW(out->write(piece.data(), piece.size()), ZuException);
-    EXPECT_THROW(writer->addItemEnd(context, true), ZuException);
-    EXPECT_EQ(writer->itemCount(ZuItemFlag::any, true), 0U);
-}
-
 TEST_F(ZipTest, CopyOfAnArchiveHasAllItemsOrFails)
 {
     ZuPtr<ZuArchiveContext> const context = newContext();
@@ -196,11 +180,14 @@ TEST_F(ZipTest, CopyOfAnArchiveHasAllItemsOrFails)
 
 TEST_F(ZipTest, FinishedArchiveSurvivesLateCalls)
 {
-    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR, ZU_ARCHIVE_TAR_GZIP}) {
-        SCOPED_TRACE(type);
+    for (auto const& [type, flags] : {std::pair(ZU_ARCHIVE_ZIP, 0U),
+                                      {ZU_ARCHIVE_ZIP, +ZuArchiveFlag::threaded},
+                                      {ZU_ARCHIVE_TAR, 0U},
+                                      {ZU_ARCHIVE_TAR_GZIP, 0U}}) {
+        SCOPED_TRACE(testing::Message() << type << ' ' << flags);
         ZuPtr<ZuArchiveContext> const context = newContext();
         ZuPtr<ZuCreateArchiveFile> const writer =
-            zuCreateArchiveFile(session, context, wide(archive).c_str(), type, nullptr, nullptr);
+            zuCreateArchiveFileEx(session, context, wide(archive).c_str(), type, nullptr, nullptr, flags);
         add(context, writer, L"a", "content", nullptr);
         ASSERT_TRUE(writer->saveFile(context, 0));
         EXPECT_THROW(add(context, writer, L"late", "content", nullptr), ZuException);

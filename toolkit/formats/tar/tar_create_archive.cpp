@@ -46,6 +46,7 @@ void TarCreateArchive::writeZeros(unsigned long long size)
 
 unsigned int TarCreateArchive::abort(ZuArchiveContext*)
 {
+    input_.end();
     entry_ = {};
     target_ = nullptr;
     unsigned int const result = deleteArchive();

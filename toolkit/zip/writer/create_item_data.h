@@ -4,10 +4,10 @@
 #pragma once
 
 #include "archive/archive_context.h"
+#include "archive/writer/item_input.h"
 #include "codecs/compress_stream.h"
 #include "foundation/streams/hash_stream.h"
 #include "zip/item/zip_archive_item.h"
-#include "zip/writer/item_input.h"
 
 #include <Brimcore/archive/options/item_options.h>
 #include <Brimcore/crypto/certificate.h>
@@ -31,7 +31,7 @@ public:
 
     ZuPtr<ArchiveContext> context;
     // Of an item whose data the caller writes.
-    ZuPtr<ItemInput> input;
+    ItemInput input;
     ZuPtr<CompressStream> compressStream;
     // The data for a codec that wants all of them at once.
     ZuPtr<ZuStream> collected;

@@ -266,7 +266,7 @@ ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
         ZU_PROGRESS const kind = method.getMethodID() == ZU_METHOD_STORE ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS;
         progress->reset(getTranslateStream(context, data.hashStream, options), data.item, kind, data.item->getSize(),
                         nullptr);
-        out = data.input = makeObject<ItemInput>(progress);
+        out = data.input.open(progress);
     });
     return entry;
 }
@@ -281,15 +281,15 @@ ZuArchiveItem* ZipCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
     // It may be abandoned together with the archive.
     ZuPtr<ZipCreateItemData> const data = pendingItem_;
     ZuPtr<ZipArchiveItem> const item = data->item;
-    // Its progress ends before the item's.
-    data->input->close();
     if (!keep) {
+        // Its progress ends before the item's.
+        data->input.end();
         endItem(*data, notKept);
         rollbackItem(*data);
         return nullptr;
     }
     guardItem(*data, [&] {
-        data->input->requireWhole();
+        data->input.finish();
         closeStreams(*data);
         finishItem(pendingOutput_, *data);
         endItem(*data, 0);
