@@ -84,6 +84,23 @@ TEST_P(WrittenArchive, IsReadByOtherTools)
     EXPECT_EQ(difference(readAll(newContext()), expected), "");
 }
 
+TEST_P(WrittenArchive, MayBeEmpty)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setFlags(GetParam());
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+    ZuStat stat(L"dropped", ZuStatField::name);
+    ZuPtr<ZuStream> out;
+    // What went out before its data can't be taken back.
+    if (GetParam() != 0x80)
+        writer->addItemBegin(context, stat, nullptr, out, itemOptions());
+    writer->addItemEnd(context, false);
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    CommandResult const test = runCommand("7z t " + quoted(archive));
+    EXPECT_EQ(test.status, 0) << test.output;
+}
+
 // As usual, without going back, and with every header before its data.
 INSTANTIATE_TEST_SUITE_P(Outputs, WrittenArchive, testing::Values(0x00, 0x02, 0x80));
 

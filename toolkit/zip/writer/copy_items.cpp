@@ -320,7 +320,7 @@ void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourc
         item.setCompressSize(0);
         item.setCheckSum(0);
         withOutput(data, [&] {
-            data.start = {stream_->tell(), stream_->getSegment()};
+            placeItem(data);
             item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
         });
     } else if (wanted & ZuItemOption::compressCopies) {
@@ -329,7 +329,7 @@ void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourc
         encryptAgain(source, sourceItem, options, data);
     } else if (headerFlags_ == 0 && header && header->fits(item, nameCodePage_)) {
         withOutput(data, [&] {
-            data.start = {stream_->tell(), stream_->getSegment()};
+            placeItem(data);
             item.setStreamPosition(data.start->offset, data.start->segment, 0);
             if (stream_->write(header->bytes().data(), header->bytes().size()) != header->bytes().size())
                 throw ZuException(ZuStatus::shortWrite);
@@ -356,7 +356,7 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
     if (!stored)
         throw ZuException(ZuStatus::missingData);
     withOutput(data, [&] {
-        data.start = {stream_->tell(), stream_->getSegment()};
+        placeItem(data);
         item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
         copyStored(archive, stored, stream_, *ProgressStream::create(data.context, this), item,
                    sourceItem->getCompressSize());

@@ -1,4 +1,5 @@
 #include "foundation/streams/temp_buffer_stream.h"
+#include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
 namespace {
@@ -77,6 +78,21 @@ ZuPtr<CompressStream> ZipCreateArchive::getCompressStream(ZuStream* target, ZuCo
     return cached = own(zuCreateCompressStream(session_, target, true, method, codecBufferSize));
 }
 
+// Archives that are written in one go begin with a mark. An empty one doesn't: other tools would take it for damaged.
+void ZipCreateArchive::placeItem(ZipCreateItemData& data)
+{
+    constexpr unsigned int singleVolume = 0x30304b50;
+
+    data.start = {stream_->tell(), stream_->getSegment()};
+    if (!(archiveFlags_ & ZuArchiveFlag::sequential) || data.start->offset != 0 || data.start->segment != 0)
+        return;
+    std::array<unsigned char, 4> mark;
+    storeLittleEndian(mark.data(), singleVolume);
+    if (stream_->write(mark.data(), mark.size()) != mark.size())
+        throw ZuException(ZuStatus::shortWrite);
+    data.start->offset = mark.size();
+}
+
 // The header is written when the data have passed; by then the room for their sizes is fixed.
 void ZipCreateArchive::reserveLocalHeader(ZipCreateItemData& data)
 {
@@ -84,7 +100,7 @@ void ZipCreateArchive::reserveLocalHeader(ZipCreateItemData& data)
     unsigned int const size = data.item->getLocalHeaderSize(
         data.headerInfo, archiveOptions_->getExtraData(), data.encryptionOverhead + cipherBlock(data),
         headerFlags_ | (anySize ? ZipHeaderFlag::zip64 : 0), nameCodePage_);
-    data.start = {stream_->tell(), stream_->getSegment()};
+    placeItem(data);
     if (!stream_->reserve(size, 1))
         throw ZuException(ZuStatus::shortWrite);
 }
@@ -99,7 +115,7 @@ void ZipCreateArchive::writeOpenHeader(ZipCreateItemData& data)
     item.setCompressSize(0);
     item.setCheckSum(0);
     setVersion(item, true);
-    data.start = {stream_->tell(), stream_->getSegment()};
+    placeItem(data);
     item.writeFinalLocalHeader(stream_, item.getFinalLocalHeader(archiveOptions_->getExtraData(),
                                                                  headerFlags_ | ZipHeaderFlag::zip64, nameCodePage_));
     item.setSize(size);

@@ -336,7 +336,7 @@ void ZipCreateArchive::measureLocalHeader(ZipCreateItemData& data)
 
 void ZipCreateArchive::writeMeasuredItem(ZipCreateItemData& data)
 {
-    data.start = {stream_->tell(), stream_->getSegment()};
+    placeItem(data);
     data.item->writeFinalLocalHeader(stream_, data.headerInfo);
     if (data.buffer)
         copyBuffer(data);

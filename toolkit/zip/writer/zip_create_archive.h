@@ -130,6 +130,8 @@ protected:
     using Feed = std::function<void(ZuStream*)>;
 
     virtual Output chooseOutput(ZipCreateItemData const& data) const;
+    // The item begins where the output stands.
+    void placeItem(ZipCreateItemData& data);
     // Writes the data once, or a second time as they are when compressing made them larger.
     void writeData(ZuCompressMethod method, Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
     // The codec writes into a chain that ends at output. Beyond limit compressed bytes it isn't worth to go on.
@@ -229,7 +231,7 @@ private:
 
     // save_archive.cpp, central_headers.cpp
     struct Directory;
-    void writeArchiveStart();
+    void writeProgram(ZuSfxEngine& engine);
     void saveProgramSettings(ZuSfxEngine& engine, ZuSfxOptions& settings);
     void setupDirectoryEncryption(ZuArchiveContext* context);
     void openDirectory(Directory& directory, ArchiveContext* context);
