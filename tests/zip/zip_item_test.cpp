@@ -99,6 +99,21 @@ TEST_F(ZipTest, ItemsBeginWhereTheirStreamStands)
     EXPECT_EQ(difference(readAll(newContext()), files), "");
 }
 
+// The stream may be the host's own, which doesn't move when it is made longer.
+TEST_F(ZipTest, LargeItemsGoIntoAnyStream)
+{
+    Files const files = {{"known", incompressible(1'500'000)}, {"unknown", compressible(10'000)}};
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<TestStream> const output = makeObject<TestStream>();
+    ZuPtr<ZuCreateArchive> const writer = zuCreateArchiveStream(session, context, output, ZU_ARCHIVE_ZIP, nullptr);
+    add(context, writer, L"known", files.at("known"), itemOptions());
+    ZuStat stat(L"unknown", ZuStatField::name);
+    writer->addItem(context, stat, nullptr, makeObject<TestStream>(files.at("unknown")), itemOptions());
+    writer->save(context);
+    writeFile(archive, output->data);
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
+}
+
 TEST_F(ZipTest, ItemsWrittenPieceByPieceCanBeTakenBack)
 {
     std::string const piece = incompressible(100'000);

@@ -103,6 +103,8 @@ void ZipCreateArchive::reserveLocalHeader(ZipCreateItemData& data)
     placeItem(data);
     if (!stream_->reserve(size, 1))
         throw ZuException(ZuStatus::shortWrite);
+    // A stream of the host's may not have moved on with its end.
+    stream_->seek(data.start->offset + size, ZU_SEEK_BEGIN);
 }
 
 // The header goes first and leaves the sizes to the descriptor.
