@@ -223,7 +223,8 @@ TEST_F(WrittenMessages, FailWhenTheyDontFitOnTheDisk)
                 };
                 writeIt();
                 auto const size = std::filesystem::file_size(folder / "message.gpg");
-                for (std::size_t const missing : {1, 10, 30, 50, 5000}) {
+                // The time in the message makes a byte or two of difference when it is compressed.
+                for (std::size_t const missing : {5, 10, 30, 50, 5000}) {
                     std::filesystem::remove(folder / "message.gpg");
                     FullDisk const disk(size - missing);
                     EXPECT_NE(statusOf(writeIt), 0u) << type << ' ' << flags << ' ' << secrets << ' ' << missing;

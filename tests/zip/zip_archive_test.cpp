@@ -46,7 +46,7 @@ TEST_P(WrittenArchive, IsReadByOtherTools)
     for (auto const& [name, content] : files)
         add(context, writer, wideFromNative(name), content, itemOptions());
     add(context, writer, L"stored.txt", compressible(5000), itemOptions(ZU_METHOD_STORE));
-    ZuStat folderStat = fileStat(L"lonely", 0);
+    ZuStat folderStat = fileStat(L"lonely", 4096);
     writer->addFolder(context, folderStat, nullptr, itemOptions());
     // The size isn't known beforehand.
     ZuStat streamed(L"streamed.txt", ZuStatField::name);
@@ -84,6 +84,23 @@ TEST_P(WrittenArchive, IsReadByOtherTools)
     EXPECT_EQ(difference(readAll(newContext()), expected), "");
 }
 
+TEST_P(WrittenArchive, MayBeEmpty)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setFlags(GetParam());
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+    ZuStat stat(L"dropped", ZuStatField::name);
+    ZuPtr<ZuStream> out;
+    // What went out before its data can't be taken back.
+    if (GetParam() != 0x80)
+        writer->addItemBegin(context, stat, nullptr, out, itemOptions());
+    writer->addItemEnd(context, false);
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    CommandResult const test = runCommand("7z t " + quoted(archive));
+    EXPECT_EQ(test.status, 0) << test.output;
+}
+
 // As usual, without going back, and with every header before its data.
 INSTANTIATE_TEST_SUITE_P(Outputs, WrittenArchive, testing::Values(0x00, 0x02, 0x80));
 
@@ -115,7 +132,9 @@ TEST_F(ZipTest, EncryptedItemsOpenWithTheirPasswordOnly)
         files["plain"] = "open to all";
         EXPECT_EQ(difference(readAll(newContext()), files), "");
         EXPECT_EQ(answers->requests.size(), 1U);
-        EXPECT_EQ(difference(readAll(newContext({"wrong", password})), files), "");
+        // Traditional encryption takes one wrong password in 256 for the right one.
+        std::size_t const mistaken = scheme.method == ZU_ENCRYPT_TRADITIONAL ? 3 : 0;
+        EXPECT_GE(readAll(newContext({"wrong", password})).size(), files.size() - mistaken);
         files = {{"plain", "open to all"}};
         for (auto const& [name, content] : readAll(newContext({"wrong"})))
             EXPECT_TRUE(name == "plain" || name == "noise0") << name;
@@ -342,10 +361,13 @@ TEST_F(ZipTest, RenamedCopiesHaveNoOldName)
     ZuArchiveItem* const item = reader->findItem(L"café", ZuItemFlag::file);
     ASSERT_TRUE(item);
     ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
-    ZuStat stat(L"caf_", ZuStatField::name);
+    // It says that the size is 0, and nothing else of the item.
+    ZuStat stat;
+    stat.setName(L"caf_");
     writer->addExistingItem(context, reader, item, nullptr, &stat, nullptr);
     ASSERT_TRUE(writer->saveFile(context, 0));
     EXPECT_EQ(runCommand("cat " + quoted(archive) + " | bsdtar -tf -").output, "caf_\n");
+    EXPECT_EQ(difference(readAll(newContext()), {{"caf_", "content"}}), "");
 }
 
 TEST_F(ZipTest, CopiesOfCutItemsFail)
@@ -399,6 +421,30 @@ TEST_F(ZipTest, ItemsThatOneHeaderCutsStayInTheirArchive)
     // Readers don't mind what the header in front of the data says.
     addToDamaged(localSize, 0x7F);
     EXPECT_EQ(difference(readAll(newContext()), files), "");
+}
+
+// One wrong password in 256 seems to be right. The data must not get another encryption on top of that.
+TEST_F(ZipTest, WrongPasswordDoesntCostTheData)
+{
+    std::string const content = compressible(1000);
+    writeFile(folder / "a", content);
+    CommandResult const made =
+        runCommand("cd " + quoted(folder.path()) + " && zip -qP '" + std::string(password) + "' first.zip a");
+    ASSERT_EQ(made.status, 0) << made.output;
+    ZuPtr<ZuItemOptions> const options = itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256);
+    options->setOptionFlags(ZuItemOption::encryptCopies);
+    auto const copy = [&](std::string const& tried) {
+        ZuPtr<ZuArchiveContext> const context = newContext({tried});
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, context, wide(folder / "first.zip").c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        writer->addExistingItem(context, reader, reader->getItem(0, ZuItemFlag::any), nullptr, nullptr, options);
+        writer->saveFile(context, 0);
+    };
+    for (int i = 0; i < 2000; ++i)
+        EXPECT_THROW(copy(std::to_string(i)), ZuException) << i;
+    copy(password);
+    EXPECT_EQ(difference(readAll(newContext()), {{"a", content}}), "");
 }
 
 // Against the date in the header some tools check the password, so copies keep it, whatever the time zone says.

@@ -64,6 +64,72 @@ TEST_F(ZipTest, FailedItemLeavesItsNeighboursWhole)
     EXPECT_EQ(difference(readAll(newContext()), {{"before", compressible(5000)}, {"after", compressible(5000)}}), "");
 }
 
+// Programs put buffers in front of the stream, which flush when they like and may still hold something at the end.
+TEST_F(ZipTest, ItemsAreKeptApartWhateverComesLate)
+{
+    std::string const piece = compressible(100'000);
+    for (ZU_COMPRESS_METHOD const method : {ZU_METHOD_STORE, ZU_METHOD_DEFLATE}) {
+        SCOPED_TRACE(method);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        ZuPtr<ZuItemOptions> const options = itemOptions(method, ZU_ENCRYPT_AES_256);
+        auto const write = [&](ZuStream* out) { out->write(piece.data(), piece.size()); };
+        auto const begin = [&](wchar_t const* name) {
+            ZuStat stat(name, ZuStatField::name);
+            ZuPtr<ZuStream> out;
+            writer->addItemBegin(context, stat, nullptr, out, options);
+            write(out);
+            out->flush();
+            write(out);
+            return out;
+        };
+        ZuPtr<ZuStream> const first = begin(L"first");
+        add(context, writer, L"second", piece, options);
+        EXPECT_THROW(write(first), ZuException);
+        ZuPtr<ZuStream> const third = begin(L"third");
+        EXPECT_THROW(write(first), ZuException);
+        first->close();
+        write(third);
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        EXPECT_EQ(difference(readAll(newContext()),
+                             {{"first", piece + piece}, {"second", piece}, {"third", piece + piece + piece}}),
+                  "");
+    }
+}
+
+// Whoever has looked at the first bytes leaves the stream behind them. What doesn't compress is read twice.
+TEST_F(ZipTest, ItemsBeginWhereTheirStreamStands)
+{
+    constexpr std::size_t looked = 100;
+    Files files = {{"text", compressible(10'000)}, {"noise", incompressible(10'000)}};
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    for (auto& [name, content] : files) {
+        ZuStat stat = fileStat(wideFromNative(name), content.size() - looked);
+        ZuPtr<TestStream> const source = makeObject<TestStream>(content);
+        source->position = looked;
+        writer->addItem(context, stat, nullptr, source, itemOptions());
+        content.erase(0, looked);
+    }
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
+}
+
+// The stream may be the host's own, which doesn't move when it is made longer.
+TEST_F(ZipTest, LargeItemsGoIntoAnyStream)
+{
+    Files const files = {{"known", incompressible(1'500'000)}, {"unknown", compressible(10'000)}};
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<TestStream> const output = makeObject<TestStream>();
+    ZuPtr<ZuCreateArchive> const writer = zuCreateArchiveStream(session, context, output, ZU_ARCHIVE_ZIP, nullptr);
+    add(context, writer, L"known", files.at("known"), itemOptions());
+    ZuStat stat(L"unknown", ZuStatField::name);
+    writer->addItem(context, stat, nullptr, makeObject<TestStream>(files.at("unknown")), itemOptions());
+    writer->save(context);
+    writeFile(archive, output->data);
+    EXPECT_EQ(difference(readAll(newContext()), files), "");
+}
+
 TEST_F(ZipTest, ItemsWrittenPieceByPieceCanBeTakenBack)
 {
     std::string const piece = incompressible(100'000);
@@ -234,6 +300,23 @@ TEST(ZipArchiveItem, NumbersOutOfRangeDontBecomeOthers)
         ZuStat read;
         item->getStat(read, 0, nullptr);
         EXPECT_EQ(read.getUserID(), 65'534U);
+    }
+}
+
+// Programs that tidy up go by the last access, and an unknown one mustn't become that of 1970.
+TEST(ZipArchiveItem, DatesThatNobodyKnewStayUnknown)
+{
+    for (ZU_DATE_TYPE const type : {ZU_DATE_MODIFY, ZU_DATE_ACCESS}) {
+        ZuDate const date(2024, 2, 29, 12, 30, 59);
+        ZuStat given(L"file", ZuStatField::name);
+        given.setDate(date, type);
+        ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
+        item->setStat(given, 0);
+        ZuStat read;
+        item->getStat(read, 0, nullptr);
+        EXPECT_EQ(read.knows(ZuStatField::accessDate), type == ZU_DATE_ACCESS);
+        EXPECT_FALSE(read.knows(ZuStatField::createDate));
+        EXPECT_GE(read.getModifyDate().getStdTime64(), date.getStdTime64());
     }
 }
 

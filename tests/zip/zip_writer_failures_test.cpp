@@ -177,3 +177,21 @@ TEST_F(ZipTest, CopyOfAnArchiveHasAllItemsOrFails)
         edited->saveCopyStream(context, makeObject<FailingOnce>(), ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE),
         ZuException);
 }
+
+TEST_F(ZipTest, FinishedArchiveSurvivesLateCalls)
+{
+    for (auto const& [type, flags] : {std::pair(ZU_ARCHIVE_ZIP, 0U),
+                                      {ZU_ARCHIVE_ZIP, +ZuArchiveFlag::threaded},
+                                      {ZU_ARCHIVE_TAR, 0U},
+                                      {ZU_ARCHIVE_TAR_GZIP, 0U}}) {
+        SCOPED_TRACE(testing::Message() << type << ' ' << flags);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer =
+            zuCreateArchiveFileEx(session, context, wide(archive).c_str(), type, nullptr, nullptr, flags);
+        add(context, writer, L"a", "content", nullptr);
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        EXPECT_THROW(add(context, writer, L"late", "content", nullptr), ZuException);
+        EXPECT_THROW(writer->saveFile(context, 0), ZuException);
+        EXPECT_EQ(difference(readAll(newContext(), type), {{"a", "content"}}), "");
+    }
+}

@@ -1,5 +1,7 @@
 #include "formats/packed_file_writer.h"
 
+#include "archive/progress_stream.h"
+
 #include <sys/stat.h>
 
 namespace {
@@ -30,10 +32,10 @@ ZuArchiveItem* PackedFileWriter::addItemBeginEx(ZuArchiveContext* context, ZuSta
         ZuPtr<ZuCompressStream> const encoder = newEncoder(options->getCompressMethod().getLevel());
         encoder_ = interfaceOf<CompressStream>(static_cast<ZuCompressStream*>(encoder));
         hash_ = HashStream::create(nullptr, encoder_, checkSum_);
-        progress_ = ProgressStream::create(context, this);
-        progress_->reset(getTranslateStream(context, hash_, options), item_, ZU_PROGRESS_COMPRESS, item_->getSize(),
-                         nullptr);
-        out = progress_;
+        ZuPtr<ProgressStream> const progress = ProgressStream::create(context, this);
+        progress->reset(getTranslateStream(context, hash_, options), item_, ZU_PROGRESS_COMPRESS, item_->getSize(),
+                        nullptr);
+        out = input_.open(progress);
     });
     return item_;
 }
@@ -43,8 +45,8 @@ ZuArchiveItem* PackedFileWriter::addItemEnd(ZuArchiveContext* context, bool keep
     if (!encoder_)
         return nullptr;
     guardItem(context, [&] {
-        progress_->close();
         if (keep) {
+            input_.finish();
             encoder_->close();
             item_->setSize(encoder_->getNormalBytes());
             item_->setCompressSize(encoder_->getCompressBytes());
@@ -74,7 +76,7 @@ void PackedFileWriter::releaseEncoder()
 {
     if (encoder_)
         encoder_->letGo();
-    progress_ = nullptr;
+    input_.end();
     hash_ = nullptr;
     encoder_ = nullptr;
 }

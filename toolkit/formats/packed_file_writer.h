@@ -4,7 +4,7 @@
 #pragma once
 
 #include "archive/extract_archive.h"
-#include "archive/progress_stream.h"
+#include "archive/writer/item_input.h"
 #include "archive/writer/one_item_writer.h"
 #include "codecs/compress_stream.h"
 #include "foundation/streams/hash_stream.h"
@@ -45,5 +45,5 @@ private:
     // There while the item takes data.
     ZuPtr<CompressStream> encoder_;
     ZuPtr<HashStream> hash_;
-    ZuPtr<ProgressStream> progress_;
+    ItemInput input_;
 };

@@ -63,6 +63,7 @@ constexpr struct {
 } replyCases[] = {
     {"plain", "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello", "hello", 0},
     {"longer than it says", "HTTP/1.0 200 OK\r\nContent-Length: 4\r\n\r\nhello", "hell", 0},
+    {"announced", "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello", "hello", 0},
     {"without a length", "HTTP 200 OK\r\n\r\nhello", "hello", 0},
     {"chunked", "HTTP/1.1 200 OK\r\nTransfer-Encoding: Chunked\r\n\r\n3;x=y\r\nhel\r\n2 \r\nlo\r\n0\r\n\r\n", "hello",
      0},

@@ -17,6 +17,9 @@ unsigned int NestedCreateArchive::abort(ZuArchiveContext* context)
 
 ZuPtr<ZuExtractArchive> NestedCreateArchive::save(ZuArchiveContext* context)
 {
+    // A failure would delete the finished archive.
+    if (std::exchange(isSaved_, true))
+        throw ZuException(ZuStatus::notOpen);
     try {
         inner_->save(context);
         outer_->addItemEnd(context, true);

@@ -98,4 +98,5 @@ private:
     ZuPtr<CreateArchive> outer_;
     // Writes into the outer one's item, so it goes first.
     ZuPtr<CreateArchive> inner_;
+    bool isSaved_ = false;
 };

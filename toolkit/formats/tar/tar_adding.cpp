@@ -1,5 +1,6 @@
 #include "archive/extract/extract_file.h"
 #include "archive/extract/extraction_pass.h"
+#include "archive/progress_stream.h"
 #include "archive/writer/stored_name.h"
 #include "archive/writer/tree_entries.h"
 #include "archive/writer/verified_copy.h"
@@ -83,18 +84,16 @@ ZuPtr<ZuStream> TarCreateArchive::openData(ZuItemOptions* options, ZU_PROGRESS k
         if (!isSequential() && kind != ZU_PROGRESS_COPY_STORED)
             target = getTranslateStream(entry_.context, target_, options);
     }
-    entry_.progress = ProgressStream::create(entry_.context, this);
-    entry_.progress->reset(target, &item, kind, item.getSize(), nullptr);
+    ZuPtr<ProgressStream> const progress = ProgressStream::create(entry_.context, this);
+    progress->reset(target, &item, kind, item.getSize(), nullptr);
     if (entry_.buffer || (takesData && !isSequential()))
-        return entry_.progress;
-    return SubStream::create(entry_.progress, item.getSize());
+        return progress;
+    return SubStream::create(progress, item.getSize());
 }
 
 void TarCreateArchive::finishEntry()
 {
     TarArchiveItem& item = *entry_.item;
-    if (entry_.progress)
-        entry_.progress->close();
     if (entry_.buffer)
         writeBuffer();
     unsigned long long const written = target_->tell() - *entry_.start - entry_.headerSize;
@@ -139,8 +138,6 @@ void TarCreateArchive::correctSize(unsigned long long size)
 
 bool TarCreateArchive::takeBack(Entry& entry)
 try {
-    if (entry.progress)
-        entry.progress->close();
     if (entry.start && !isSequential()) {
         target_->setSize(*entry.start);
         target_->seek(*entry.start, ZU_SEEK_BEGIN);
@@ -157,6 +154,7 @@ try {
 
 void TarCreateArchive::dropEntry(unsigned int status)
 {
+    input_.end();
     Entry entry = std::exchange(entry_, {});
     if (entry.item && entry.context)
         entry.context->notifyProgressEnd(this, &*entry.item, ZU_PROGRESS_ADD_ITEM, nullptr, status);
@@ -185,7 +183,7 @@ ZuArchiveItem* TarCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
         if (entry_.item && isFolder(*entry_.item))
             writeHeader();
         else if (entry_.item)
-            out = openData(options, ZU_PROGRESS_STORE, false);
+            out = input_.open(openData(options, ZU_PROGRESS_STORE, false));
     });
     return added;
 }
@@ -201,7 +199,10 @@ ZuArchiveItem* TarCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
         dropEntry(notKept);
         return nullptr;
     }
-    guardEntry([&] { finishEntry(); });
+    guardEntry([&] {
+        input_.finish();
+        finishEntry();
+    });
     return item;
 }
 

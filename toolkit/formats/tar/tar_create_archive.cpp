@@ -28,7 +28,8 @@ void TarCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context,
 
 void TarCreateArchive::requireOutput() const
 {
-    if (!stream_)
+    // A finished archive has none, either: if another save failed, it would be deleted.
+    if (!target_)
         throw ZuException(ZuStatus::notOpen);
 }
 
@@ -45,6 +46,7 @@ void TarCreateArchive::writeZeros(unsigned long long size)
 
 unsigned int TarCreateArchive::abort(ZuArchiveContext*)
 {
+    input_.end();
     entry_ = {};
     target_ = nullptr;
     unsigned int const result = deleteArchive();

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "archive/create_archive.h"
-#include "archive/progress_stream.h"
+#include "archive/writer/item_input.h"
 #include "formats/tar/tar_archive_item.h"
 
 #include <optional>
@@ -45,7 +45,6 @@ private:
         // Where its headers begin, and their size once they are written.
         std::optional<unsigned long long> start;
         unsigned int headerSize = 0;
-        ZuPtr<ProgressStream> progress;
         // Holds the data of an entry whose header needs to know them first.
         ZuPtr<ZuStream> buffer;
     };
@@ -89,4 +88,5 @@ private:
     ZuPtr<ZuStream> target_;
     unsigned int entryCount_ = 0;
     Entry entry_;
+    ItemInput input_;
 };

@@ -1,3 +1,4 @@
+#include "archive/progress_stream.h"
 #include "foundation/text_streams/eol_translation_stream.h"
 #include "openpgp/reader/message_reader.h"
 #include "openpgp/writer/message_writer.h"
@@ -29,16 +30,16 @@ ZuArchiveItem* PGPCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
         ZuPtr<ZuStream> target = &innermost();
         if (type == ZU_CONTENT_TEXT)
             target = EOLTranslationStream::create(target, ZU_EOL_CRLF, 0);
-        progress_ = ProgressStream::create(context, this);
-        progress_->reset(target, item_, ZU_PROGRESS_COMPRESS, item_->getSize(), nullptr);
-        out = progress_;
+        ZuPtr<ProgressStream> const progress = ProgressStream::create(context, this);
+        progress->reset(target, item_, ZU_PROGRESS_COMPRESS, item_->getSize(), nullptr);
+        out = input_.open(progress);
     });
     return item_;
 }
 
 ZuArchiveItem* PGPCreateArchive::addItemEnd(ZuArchiveContext* context, bool keep)
 {
-    if (!progress_)
+    if (!input_.isOpen())
         return nullptr;
     if (!keep) {
         endItem(context, notKept);
@@ -46,8 +47,7 @@ ZuArchiveItem* PGPCreateArchive::addItemEnd(ZuArchiveContext* context, bool keep
         return nullptr;
     }
     guardItem(context, [&] {
-        progress_->close();
-        progress_ = nullptr;
+        input_.finish();
         item_->setSize(innermost().tell());
     });
     endItem(context, 0);
@@ -56,7 +56,7 @@ ZuArchiveItem* PGPCreateArchive::addItemEnd(ZuArchiveContext* context, bool keep
 
 unsigned int PGPCreateArchive::abort(ZuArchiveContext*)
 {
-    progress_ = nullptr;
+    input_.end();
     dropLayers();
     unsigned int const result = deleteArchive();
     // What is left of it elsewhere than in a file isn't written on, either.

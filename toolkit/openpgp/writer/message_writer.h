@@ -6,7 +6,7 @@
 
 #pragma once
 
-#include "archive/progress_stream.h"
+#include "archive/writer/item_input.h"
 #include "archive/writer/one_item_writer.h"
 #include "foundation/streams/buffered_stream.h"
 #include "foundation/streams/hash_stream.h"
@@ -78,8 +78,7 @@ private:
         ZuBuffer keyId;
     };
 
-    // There while the item takes data.
-    ZuPtr<ProgressStream> progress_;
+    ItemInput input_;
     // From the outside in.
     std::vector<ZuPtr<ZuStream>> layers_;
     // The outermost layer: packets come in small pieces.

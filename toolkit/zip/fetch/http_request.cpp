@@ -416,7 +416,7 @@ private:
         setOption(connection.get(), TCP_NODELAY, 1);
 
         Reply reply;
-        reply.status = status = readStatus(connection.get());
+        reply.status = status = readFinalStatus(connection.get());
         if (status == 0 || judgeStatus(status, authorize, request_.verbose) == Next::failed ||
             !readHeaders(connection.get(), *current_, request_.verbose, reply))
             return Next::failed;
@@ -437,6 +437,23 @@ private:
         if (status != 416)
             std::fputs("error", stderr);
         return Next::failed;
+    }
+
+    // 0 when none comes. A server may tell first that it goes on, also without having been asked.
+    int readFinalStatus(fetch_conn* connection) const
+    {
+        constexpr int mostReplies = 10, goesOn = 100, hints = 103;
+
+        for (int i = 0; i < mostReplies; ++i) {
+            int const status = readStatus(connection);
+            if (status != goesOn && status != hints)
+                return status;
+            Reply interim;
+            if (!readHeaders(connection, *current_, request_.verbose, interim))
+                return 0;
+        }
+        _fetch_seterr(_http_errlist, fetchProtocolError);
+        return 0;
     }
 
     Next follow(Reply& reply)

@@ -152,11 +152,10 @@ void ZipArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder*
         stat.setModifyDate(modifyDate_);
         return;
     }
-    if (!getExtraNTFS(wanted, stat) && !getExtraUnix(wanted, stat)) {
-        if (wanted & ZuStatField::modifyDate)
-            stat.setModifyDate(modifyDate_);
-        return;
-    }
+    if (!getExtraNTFS(wanted, stat))
+        getExtraUnix(wanted, stat);
+    if ((wanted & ZuStatField::modifyDate) && !stat.knows(ZuStatField::modifyDate))
+        stat.setModifyDate(modifyDate_);
     if (!(mode & shiftToDosTime) || !stat.knows(ZuStatField::modifyDate))
         return;
     ZuDateSpan const difference = stat.getModifyDate() - modifyDate_;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 namespace {
 
@@ -28,9 +29,15 @@ Bytes ntfsTimes(Bytes field)
     return times && size == timesSize ? Bytes(times, size) : Bytes();
 }
 
-ZuDate dateAt(Bytes times, unsigned int offset)
+// Nothing for a date that the writer didn't know.
+std::optional<ZuDate> ntfsDate(Bytes times, ZU_DATE_TYPE type)
 {
+    unsigned int const offset = type == ZU_DATE_MODIFY ? 0 : type == ZU_DATE_ACCESS ? 8 : 16;
+    if (times.empty())
+        return {};
     auto const ticks = loadLittleEndian<std::uint64_t>(times.data() + offset);
+    if (ticks == 0)
+        return {};
     return ZuDate(_FILETIME{static_cast<std::uint32_t>(ticks), static_cast<std::uint32_t>(ticks >> 32)});
 }
 
@@ -122,8 +129,8 @@ bool readTimes(Bytes extra, ZuStat& stat)
 ZuDate ZipArchiveItem::getDate(ZU_DATE_TYPE type)
 {
     resolvePending();
-    if (Bytes const times = ntfsTimes(findExtraField(ZipExtraField::ntfs)); !times.empty())
-        return dateAt(times, type == ZU_DATE_MODIFY ? 0 : type == ZU_DATE_ACCESS ? 8 : 16);
+    if (auto const date = ntfsDate(ntfsTimes(findExtraField(ZipExtraField::ntfs)), type))
+        return *date;
     if (Bytes const field = findExtraField(ZipExtraField::unixData); field.size() >= unixSize)
         return type == ZU_DATE_MODIFY ? secondsAt(field, 4) : type == ZU_DATE_ACCESS ? secondsAt(field, 0) : ZuDate();
     return type == ZU_DATE_MODIFY ? modifyDate_ : ZuDate();
@@ -135,12 +142,12 @@ bool ZipArchiveItem::getExtraNTFS(unsigned int wanted, ZuStat& stat)
     Bytes const times = ntfsTimes(findExtraField(ZipExtraField::ntfs));
     if (times.empty())
         return false;
-    if (wanted & ZuStatField::modifyDate)
-        stat.setModifyDate(dateAt(times, 0));
-    if (wanted & ZuStatField::accessDate)
-        stat.setAccessDate(dateAt(times, 8));
-    if (wanted & ZuStatField::createDate)
-        stat.setCreateDate(dateAt(times, 16));
+    for (auto const& [field, type] : {std::pair(ZuStatField::modifyDate, ZU_DATE_MODIFY),
+                                      {ZuStatField::accessDate, ZU_DATE_ACCESS},
+                                      {ZuStatField::createDate, ZU_DATE_CREATE}}) {
+        if (auto const date = ntfsDate(times, type); date && (wanted & field))
+            stat.setDate(*date, type);
+    }
     return true;
 }
 

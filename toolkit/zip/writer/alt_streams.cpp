@@ -34,7 +34,7 @@ ZuArchiveItem* ZipCreateArchive::addItemAltStream(ZuArchiveContext* context, ZuA
                                                   unsigned int kind, ZuStream* source, ZuItemOptions* options,
                                                   unsigned int)
 {
-    requireOutput();
+    requireFreeOutput();
     ZipArchiveItem& owner = ownerOfStreams(item);
     if (!name || !source)
         throw ZuException(ZuStatus::invalidArgument);
@@ -43,7 +43,7 @@ ZuArchiveItem* ZipCreateArchive::addItemAltStream(ZuArchiveContext* context, ZuA
     ZuPtr<ZipArchiveItem> const stream = ZipArchiveItem::create();
     describeAltStream(*stream, name, owner);
     ZuStat stat(nullptr, 0);
-    bool const canRepeat = source->getStat(&stat) & ZuStreamState::canRewind;
+    source->getStat(&stat);
     stream->setSize(stat.getSize());
 
     ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
@@ -52,7 +52,7 @@ ZuArchiveItem* ZipCreateArchive::addItemAltStream(ZuArchiveContext* context, ZuA
         data->sizeKnown = stat.knows(ZuStatField::size);
         data->context = ownContext(context);
         attachAltStream(owner, kind, *data);
-        saveItem(options->getCompressMethod(), feedOf(source), canRepeat, options, *data);
+        saveItem(options->getCompressMethod(), feedOf(source), canRepeat(*source), options, *data);
     });
     return stream;
 }
@@ -64,7 +64,7 @@ ZuArchiveItem* ZipCreateArchive::addExistingItemAltStream(ZuArchiveContext* cont
 {
     constexpr unsigned int decodedData = ZipExtractFlag::decrypt | ZuExtractFlag::verify;
 
-    requireOutput();
+    requireFreeOutput();
     ZipArchiveItem& owner = ownerOfStreams(item);
     if (!source)
         throw ZuException(ZuStatus::invalidArgument);

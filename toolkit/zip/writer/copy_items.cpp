@@ -195,7 +195,7 @@ void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveIt
 ZuArchiveItem* ZipCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* item,
                                           ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
 {
-    requireOutput();
+    requireFreeOutput();
     if (!source || !item)
         throw ZuException(ZuStatus::invalidArgument);
     if (!options)
@@ -320,7 +320,7 @@ void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourc
         item.setCompressSize(0);
         item.setCheckSum(0);
         withOutput(data, [&] {
-            data.start = {stream_->tell(), stream_->getSegment()};
+            placeItem(data);
             item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
         });
     } else if (wanted & ZuItemOption::compressCopies) {
@@ -329,7 +329,7 @@ void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourc
         encryptAgain(source, sourceItem, options, data);
     } else if (headerFlags_ == 0 && header && header->fits(item, nameCodePage_)) {
         withOutput(data, [&] {
-            data.start = {stream_->tell(), stream_->getSegment()};
+            placeItem(data);
             item.setStreamPosition(data.start->offset, data.start->segment, 0);
             if (stream_->write(header->bytes().data(), header->bytes().size()) != header->bytes().size())
                 throw ZuException(ZuStatus::shortWrite);
@@ -356,7 +356,7 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
     if (!stored)
         throw ZuException(ZuStatus::missingData);
     withOutput(data, [&] {
-        data.start = {stream_->tell(), stream_->getSegment()};
+        placeItem(data);
         item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
         copyStored(archive, stored, stream_, *ProgressStream::create(data.context, this), item,
                    sourceItem->getCompressSize());
@@ -406,11 +406,12 @@ void ZipCreateArchive::keepCertificates(ZuExtractArchive& source)
         certificateStores_.push_back(store);
 }
 
-// The encryption of other tools hides the method, and often the checksum.
+// The encryption of other tools hides the method, and often the checksum. It also takes one wrong password in 256 for
+// the right one, which only the data can tell: under a new encryption they would be lost.
 void ZipCreateArchive::dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data)
 {
     ZipArchiveItem& item = *data.item;
-    if (sourceItem->isWinZipAES()) {
+    if (sourceItem->isEncrypted() && !sourceItem->isStrongEncrypted()) {
         ZuPtr<HashStream> const hash = HashStream::create(session_, nullptr, ZU_HASH_CRC32);
         copyVerified(data.context, *source, *sourceItem, hash);
         item.setCheckSum(hash->getCheckSum(ZU_HASH_CRC32));

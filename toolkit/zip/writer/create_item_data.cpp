@@ -3,6 +3,7 @@
 // The codec may be in use for other items later: it mustn't hold this one's streams, nor write into them any more.
 void ZipCreateItemData::releaseStreams()
 {
+    input.end();
     hashStream = nullptr;
     if (compressStream)
         compressStream->letGo();

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "archive/archive_context.h"
+#include "archive/writer/item_input.h"
 #include "codecs/compress_stream.h"
 #include "foundation/streams/hash_stream.h"
 #include "zip/item/zip_archive_item.h"
@@ -29,6 +30,8 @@ public:
     void clear();
 
     ZuPtr<ArchiveContext> context;
+    // Of an item whose data the caller writes.
+    ItemInput input;
     ZuPtr<CompressStream> compressStream;
     // The data for a codec that wants all of them at once.
     ZuPtr<ZuStream> collected;

@@ -1,4 +1,5 @@
 #include "foundation/streams/temp_buffer_stream.h"
+#include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
 namespace {
@@ -36,6 +37,14 @@ unsigned int cipherBlock(ZipCreateItemData const& data)
     return data.cipher ? data.cipher->outputBlockSize() : 0;
 }
 
+// Strong encryption has asked for a version of its own, which only the lowest minimum keeps.
+void setVersion(ZipArchiveItem& item, bool zip64)
+{
+    item.setVersion(10);
+    if (zip64 && item.getVersionToExtract() < zip64Version)
+        item.setVersion(zip64Version);
+}
+
 // Null for codecs that take the data as they come.
 ZuCompressStreamCopyFrom* pullingCodec(ZipCreateItemData const& data)
 {
@@ -69,6 +78,21 @@ ZuPtr<CompressStream> ZipCreateArchive::getCompressStream(ZuStream* target, ZuCo
     return cached = own(zuCreateCompressStream(session_, target, true, method, codecBufferSize));
 }
 
+// Archives that are written in one go begin with a mark. An empty one doesn't: other tools would take it for damaged.
+void ZipCreateArchive::placeItem(ZipCreateItemData& data)
+{
+    constexpr unsigned int singleVolume = 0x30304b50;
+
+    data.start = {stream_->tell(), stream_->getSegment()};
+    if (!(archiveFlags_ & ZuArchiveFlag::sequential) || data.start->offset != 0 || data.start->segment != 0)
+        return;
+    std::array<unsigned char, 4> mark;
+    storeLittleEndian(mark.data(), singleVolume);
+    if (stream_->write(mark.data(), mark.size()) != mark.size())
+        throw ZuException(ZuStatus::shortWrite);
+    data.start->offset = mark.size();
+}
+
 // The header is written when the data have passed; by then the room for their sizes is fixed.
 void ZipCreateArchive::reserveLocalHeader(ZipCreateItemData& data)
 {
@@ -76,9 +100,11 @@ void ZipCreateArchive::reserveLocalHeader(ZipCreateItemData& data)
     unsigned int const size = data.item->getLocalHeaderSize(
         data.headerInfo, archiveOptions_->getExtraData(), data.encryptionOverhead + cipherBlock(data),
         headerFlags_ | (anySize ? ZipHeaderFlag::zip64 : 0), nameCodePage_);
-    data.start = {stream_->tell(), stream_->getSegment()};
+    placeItem(data);
     if (!stream_->reserve(size, 1))
         throw ZuException(ZuStatus::shortWrite);
+    // A stream of the host's may not have moved on with its end.
+    stream_->seek(data.start->offset + size, ZU_SEEK_BEGIN);
 }
 
 // The header goes first and leaves the sizes to the descriptor.
@@ -90,8 +116,8 @@ void ZipCreateArchive::writeOpenHeader(ZipCreateItemData& data)
     item.setSize(0);
     item.setCompressSize(0);
     item.setCheckSum(0);
-    item.setVersion(zip64Version);
-    data.start = {stream_->tell(), stream_->getSegment()};
+    setVersion(item, true);
+    placeItem(data);
     item.writeFinalLocalHeader(stream_, item.getFinalLocalHeader(archiveOptions_->getExtraData(),
                                                                  headerFlags_ | ZipHeaderFlag::zip64, nameCodePage_));
     item.setSize(size);
@@ -183,10 +209,7 @@ void ZipCreateArchive::finishItem(Output output, ZipCreateItemData& data)
     ZipArchiveItem& item = *data.item;
     item.setSize(data.compressStream->getNormalBytes());
     item.setCompressSize(storedSize(data.compressStream->getCompressBytes(), data));
-    bool const zip64 = output == Output::streamed || (output == Output::direct && data.headerInfo.zip64Length != 0);
-    item.setVersion(10);
-    if (zip64 && item.getVersionToExtract() < zip64Version)
-        item.setVersion(zip64Version);
+    setVersion(item, output == Output::streamed || (output == Output::direct && data.headerInfo.zip64Length != 0));
     saveHash(data);
     switch (output) {
     case Output::direct: {

@@ -41,6 +41,14 @@ void ZipCreateArchive::requireOutput()
         throw ZuException(ZuStatus::noOutput);
 }
 
+void ZipCreateArchive::requireFreeOutput()
+{
+    if (isSaved_)
+        throw ZuException(ZuStatus::noOutput);
+    requireOutput();
+    addItemEnd(nullptr, true);
+}
+
 void ZipCreateArchive::beginItem(ZipCreateItemData& data)
 {
     if (!data.context)
@@ -89,6 +97,9 @@ ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat
         bool const full = source || (archiveOptions_->getExtraData() & ZipExtraMode::fullStat);
         data.item->setStat(*stat, full ? 0 : dosOnly);
         data.sizeKnown = source || stat->knows(ZuStatField::size);
+        // Who gives a copy another name needn't know how large it is.
+        if (source)
+            data.item->setSize(source->getSize());
     }
     data.item->setOptions(options);
     data.item->resetFlags();
@@ -141,11 +152,21 @@ ZuCompressMethod ZipCreateArchive::getCompressMethod(ZuStat const& stat, ZuItemO
 
 ZipCreateArchive::Feed ZipCreateArchive::feedOf(ZuStream* source)
 {
-    return [source, first = true](ZuStream* target) mutable {
+    // A stream that can't go back needn't know its position, either.
+    ZipCreateItemData::Place start{};
+    if (canRepeat(*source))
+        start = {source->tell(), source->getSegment()};
+    return [source, start, first = true](ZuStream* target) mutable {
         if (!std::exchange(first, false))
-            source->seek(0, ZU_SEEK_BEGIN);
+            source->seek(start.offset, ZU_SEEK_BEGIN, start.segment);
         source->copyTo(target, zuCopyAll, nullptr, nullptr);
     };
+}
+
+bool ZipCreateArchive::canRepeat(ZuStream& source)
+{
+    unsigned int const state = source.getStat(nullptr);
+    return (state & ZuStreamState::canSeek) || ((state & ZuStreamState::canRewind) && source.tell() == 0);
 }
 
 ZuArchiveItem* ZipCreateArchive::addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
@@ -158,7 +179,7 @@ ZuArchiveItem* ZipCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& st
                                            wchar_t const* path, ZuStream* source, ZuItemOptions* options,
                                            unsigned int addFlags)
 {
-    requireOutput();
+    requireFreeOutput();
     if (!options)
         options = itemOptions_;
     ZuPtr<ZipCreateItemData> const data = makeObject<ZipCreateItemData>();
@@ -172,7 +193,7 @@ ZuArchiveItem* ZipCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& st
             addFinderInformation(data->item, path, source);
         bool const hasData = source && (data->item->getFlags() & ZuItemFlag::file);
         saveItem(hasData ? getCompressMethod(stat, options) : ZuCompressMethod(), hasData ? feedOf(source) : Feed(),
-                 hasData && (source->getStat(nullptr) & ZuStreamState::canRewind), options, *data);
+                 hasData && canRepeat(*source), options, *data);
     });
     return entry;
 }
@@ -219,12 +240,10 @@ ZuArchiveItem* ZipCreateArchive::addItemBegin(ZuArchiveContext* context, ZuStat&
 ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                                 ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
 {
-    requireOutput();
+    requireFreeOutput();
     if (!options)
         options = itemOptions_;
-    if (pendingItem_)
-        addItemEnd(context, true);
-    else
+    if (!pendingItem_)
         pendingItem_ = makeObject<ZipCreateItemData>();
     out = nullptr;
     ZipCreateItemData& data = *pendingItem_;
@@ -247,7 +266,7 @@ ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
         ZU_PROGRESS const kind = method.getMethodID() == ZU_METHOD_STORE ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS;
         progress->reset(getTranslateStream(context, data.hashStream, options), data.item, kind, data.item->getSize(),
                         nullptr);
-        out = progress;
+        out = data.input.open(progress);
     });
     return entry;
 }
@@ -263,11 +282,14 @@ ZuArchiveItem* ZipCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
     ZuPtr<ZipCreateItemData> const data = pendingItem_;
     ZuPtr<ZipArchiveItem> const item = data->item;
     if (!keep) {
+        // Its progress ends before the item's.
+        data->input.end();
         endItem(*data, notKept);
         rollbackItem(*data);
         return nullptr;
     }
     guardItem(*data, [&] {
+        data->input.finish();
         closeStreams(*data);
         finishItem(pendingOutput_, *data);
         endItem(*data, 0);
@@ -279,7 +301,7 @@ ZuArchiveItem* ZipCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
 ZuArchiveItem* ZipCreateArchive::addFolder(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                            ZuItemOptions* options)
 {
-    requireOutput();
+    requireFreeOutput();
     if (!options)
         options = itemOptions_;
     stat.setFolder(true);
@@ -314,7 +336,7 @@ void ZipCreateArchive::measureLocalHeader(ZipCreateItemData& data)
 
 void ZipCreateArchive::writeMeasuredItem(ZipCreateItemData& data)
 {
-    data.start = {stream_->tell(), stream_->getSegment()};
+    placeItem(data);
     data.item->writeFinalLocalHeader(stream_, data.headerInfo);
     if (data.buffer)
         copyBuffer(data);

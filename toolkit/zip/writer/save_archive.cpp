@@ -1,5 +1,4 @@
 #include "zip/reader/zip_extract_archive.h"
-#include "zip/records/little_endian.h"
 #include "zip/sfx/zip_sfx_options.h"
 #include "zip/writer/central_directory.h"
 
@@ -7,7 +6,6 @@
 
 namespace {
 
-constexpr unsigned int splitMarker = 0x30304b50;
 constexpr unsigned int codecBufferSize = 0x8000;
 
 namespace Option {
@@ -31,25 +29,19 @@ void ZipCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context,
     headerFlags_ = segmented ? ZipHeaderFlag::reserve : 0;
     if (segmented)
         archiveFlags_ |= ZuArchiveFlag::sequential;
-    writeArchiveStart();
+    if (ZuPtr<ZuSfxEngine> const engine = archiveOptions_->getSfxEngine())
+        writeProgram(*engine);
     itemCount_ = 0;
     nameCodePage_ = (archiveOptions_->getFlags() & Option::utf8Names) ? zuCodePageUtf8 : zuCodePageDos;
     setupDirectoryEncryption(context);
 }
 
-void ZipCreateArchive::writeArchiveStart()
+void ZipCreateArchive::writeProgram(ZuSfxEngine& engine)
 {
-    if (ZuPtr<ZuSfxEngine> const engine = archiveOptions_->getSfxEngine()) {
-        engine->save(stream_);
-        if (ZuPtr<ZuSfxOptions> const settings = archiveOptions_->getSfxOptions())
-            saveProgramSettings(*engine, *settings);
-        rootFolder_->setSfxSize(stream_->tell());
-    } else if ((archiveFlags_ & ZuArchiveFlag::sequential) && stream_->tell() == 0) {
-        std::array<unsigned char, 4> marker;
-        storeLittleEndian(marker.data(), splitMarker);
-        if (stream_->write(marker.data(), marker.size()) != marker.size())
-            throw ZuException(ZuStatus::shortWrite);
-    }
+    engine.save(stream_);
+    if (ZuPtr<ZuSfxOptions> const settings = archiveOptions_->getSfxOptions())
+        saveProgramSettings(engine, *settings);
+    rootFolder_->setSfxSize(stream_->tell());
 }
 
 void ZipCreateArchive::saveProgramSettings(ZuSfxEngine& engine, ZuSfxOptions& settings)
@@ -216,9 +208,7 @@ void ZipCreateArchive::signDirectory(Directory& directory, ArchiveContext* conte
 
 ZuPtr<ZuExtractArchive> ZipCreateArchive::save(ZuArchiveContext* context)
 {
-    requireOutput();
-    if (pendingItem_)
-        addItemEnd(context, true);
+    requireFreeOutput();
     cachedCompressStream_ = nullptr;
     cachedBuffer_ = nullptr;
     if ((archiveOptions_->getFlags() & Option::refuseEmpty) && itemCount_ == 0) {
@@ -248,6 +238,7 @@ ZuPtr<ZuExtractArchive> ZipCreateArchive::save(ZuArchiveContext* context)
         if (own)
             own->notifyProgressEnd(this, nullptr, ZU_PROGRESS_SAVE_DIRECTORY, nullptr, 0);
         signatureEngine_->clearSignatureCertCache();
+        isSaved_ = true;
         return archive;
     } catch (ZuException const& failure) {
         directoryFailed(context, failure.getStatus());

@@ -112,6 +112,9 @@ protected:
     void itemFailed(ZipCreateItemData& data, unsigned int status);
     virtual void rollbackItem(ZipCreateItemData& data);
     virtual void requireOutput();
+    // Completes the item whose data the caller writes: no other can be written beside it. 1003 once the archive is
+    // saved, when a failure would delete it.
+    void requireFreeOutput();
     void beginItem(ZipCreateItemData& data);
     void endItem(ZipCreateItemData& data, unsigned int result);
     void countItem(ZipCreateItemData& data);
@@ -127,6 +130,8 @@ protected:
     using Feed = std::function<void(ZuStream*)>;
 
     virtual Output chooseOutput(ZipCreateItemData const& data) const;
+    // The item begins where the output stands.
+    void placeItem(ZipCreateItemData& data);
     // Writes the data once, or a second time as they are when compressing made them larger.
     void writeData(ZuCompressMethod method, Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
     // The codec writes into a chain that ends at output. Beyond limit compressed bytes it isn't worth to go on.
@@ -164,8 +169,9 @@ protected:
 
 private:
     // item_pipeline.cpp
-    // Begins where the stream stands.
+    // Begins where the stream stands, each time.
     static Feed feedOf(ZuStream* source);
+    static bool canRepeat(ZuStream& source);
     // An empty feed leaves an item without data.
     void saveItem(ZuCompressMethod method, Feed const& feed, bool canRepeat, ZuItemOptions* options,
                   ZipCreateItemData& data);
@@ -225,7 +231,7 @@ private:
 
     // save_archive.cpp, central_headers.cpp
     struct Directory;
-    void writeArchiveStart();
+    void writeProgram(ZuSfxEngine& engine);
     void saveProgramSettings(ZuSfxEngine& engine, ZuSfxOptions& settings);
     void setupDirectoryEncryption(ZuArchiveContext* context);
     void openDirectory(Directory& directory, ArchiveContext* context);
@@ -252,5 +258,6 @@ private:
     ZuPtr<ZuStream> cachedBuffer_;
     // Of the item whose data the caller writes.
     ZuPtr<ZipCreateItemData> pendingItem_;
+    bool isSaved_ = false;
     Output pendingOutput_ = Output::direct;
 };
