@@ -5,6 +5,7 @@
 #include "archive/archive_context.h"
 #include "archive/options/archive_options.h"
 #include "archive/tree/archive_root_folder.h"
+#include "foundation/files/file_stream.h"
 
 #include <Brimcore/archive/create_archive.h>
 #include <Brimcore/archive/options/item_options.h>
@@ -67,10 +68,11 @@ public:
     void setStat(ZuStat const& stat) { stat_ = stat; }
 
     // Turns a file of the disk (not a folder) into an item: links, special files and further hard links as the options
-    // say. Answers the status with which the file couldn't be opened, or 0.
+    // say. Answers the status with which the file couldn't be opened, or 0; opened is a regular file that is open
+    // already.
     unsigned int performAddFile(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, wchar_t const* path,
                                 ZuItemOptions* options, unsigned int addFlags, unsigned int linkFlags,
-                                ZuArchiveItem** item);
+                                ZuArchiveItem** item, OpenedFile const& opened = {});
 
     // For save: closes the output and opens the finished archive for reading; empty when that can't be.
     ZuPtr<ZuStream> makeExtractStream(ZuArchiveContext* context, ZuStat const* stat);
@@ -101,9 +103,7 @@ protected:
     ZuPtr<ZuItemOptions> itemOptions_;
 
 private:
-    struct Source;
     bool isOutput(ZuExtraStat::Info const& file) const;
-    unsigned int openRegularFile(Source& source, wchar_t const* path, unsigned short optionFlags);
 
     ZuArchiveItem* copyHardLink(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* link,
                                 ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options);

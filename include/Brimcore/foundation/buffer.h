@@ -13,7 +13,11 @@ public:
     ZuBuffer(ZuBuffer&& other) noexcept;
     ZuBuffer& operator=(ZuBuffer const& other);
     ZuBuffer& operator=(ZuBuffer&& other) noexcept;
-    ~ZuBuffer() { release(); }
+    ~ZuBuffer()
+    {
+        if (data_)
+            release();
+    }
 
     void release();
     void* allocate(unsigned int size, bool zero = false);

@@ -70,6 +70,7 @@ public:
 private:
     wchar_t* text() { return static_cast<wchar_t*>(static_cast<void*>(buffer_)); }
     unsigned int capacity() const { return buffer_.size() / sizeof(wchar_t); }
+    ZuString& insert(std::wstring_view old, std::size_t position, std::wstring_view added);
 
     ZuBuffer buffer_;
 };

@@ -109,15 +109,14 @@ ZuArchiveItem* DelayArchive::newFolder(Adding& adding, wchar_t const* path, ZuSt
 
 void DelayArchive::addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder)
 {
-    unsigned int const status =
-        forEachEntry(adding.visited, path, &adding.options, [&](wchar_t const* child, ZuStat& stat) {
-            if (!adding.accepts(stat) || isOwnFile(child))
-                return;
-            if (stat.isFolder())
-                newFolder(adding, child, stat, folder);
-            else
-                newFile(adding, child, stat, folder);
-        });
+    unsigned int const status = forEachEntry(adding.visited, path, &adding.options, false, [&](FolderEntry& entry) {
+        if (!adding.accepts(entry.stat) || isOwnFile(entry.path))
+            return;
+        if (entry.stat.isFolder())
+            newFolder(adding, entry.path, entry.stat, folder);
+        else
+            newFile(adding, entry.path, entry.stat, folder);
+    });
     reportUnlisted(adding.context, this, path, status);
 }
 

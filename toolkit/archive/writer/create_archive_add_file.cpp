@@ -10,35 +10,21 @@
 
 #include <sys/stat.h>
 
-// The data of the file that is being added, and where it lies for the sake of its further links.
-struct CreateArchive::Source {
-    ZuPtr<ZuStream> stream;
-    bool hasLinks = false;
-    ZuExtraStat::Info info{};
-};
-
-unsigned int CreateArchive::openRegularFile(Source& source, wchar_t const* path, unsigned short optionFlags)
-{
-    unsigned int status = 0;
-    if (ZuPtr<FileStream> const file =
-            FileStream::create(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting, &status, nullptr, 0)) {
-        file->getExtraStat(nullptr, &source.info);
-        file->endAtKnownSize();
-        source.stream = file;
-    }
-    // An archive in a folder that it takes in would go on swallowing its own end.
-    if (isOutput(source.info))
-        source.stream = nullptr;
-    source.hasLinks = (optionFlags & ZuItemOption::hardLinks) && source.info.linkCount >= 2;
-    return status;
-}
-
 bool CreateArchive::isOutput(ZuExtraStat::Info const& file) const
 {
     return file.serialNumber != 0 && file.serialNumber == output_.serialNumber && file.device == output_.device;
 }
 
 namespace {
+
+OpenedFile openRegularFile(wchar_t const* path, unsigned int& status)
+{
+    OpenedFile file{
+        FileStream::create(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting, &status, nullptr, 0)};
+    if (file.stream)
+        file.stream->getExtraStat(nullptr, &file.info);
+    return file;
+}
 
 // Some files of the system report a size of 0 and hold something all the same.
 bool holdsNothing(ZuStream* stream)
@@ -54,7 +40,7 @@ bool holdsNothing(ZuStream* stream)
 
 unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                            wchar_t const* path, ZuItemOptions* options, unsigned int addFlags,
-                                           unsigned int linkFlags, ZuArchiveItem** item)
+                                           unsigned int linkFlags, ZuArchiveItem** item, OpenedFile const& opened)
 {
     *item = nullptr;
     unsigned short const optionFlags = options ? options->getOptionFlags() : 0;
@@ -66,43 +52,50 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
         return 0;
     }
 
-    Source source;
+    ZuPtr<ZuStream> data;
+    ZuExtraStat::Info info{};
     unsigned int status = 0;
     if (special) {
-        source.stream = openSpecialFile(path, stat.getMode(), ZuFileAccess::read, [&] {
+        data = openSpecialFile(path, stat.getMode(), ZuFileAccess::read, [&] {
             ArchiveContext* const own = ownContext(context);
             return own && own->notifyProgress(this, nullptr, ZU_PROGRESS_ADD_FILE, path, 0, 0) == ZuStatus::cancelled;
         });
         // The item is a regular file that holds what was read.
         stat.setAttributes((stat.getAttributes() & 0xFFFF) | (S_IFREG | 0666U) << 16);
         stat.setAttributes(storedAttributes(stat, options));
-    } else {
-        status = openRegularFile(source, path, optionFlags);
+    } else if (OpenedFile const file = opened.stream ? opened : openRegularFile(path, status); file.stream) {
+        // An archive in a folder that it takes in would go on swallowing its own end.
+        if (isOutput(file.info))
+            return 0;
+        file.stream->endAtKnownSize();
+        data = file.stream;
+        info = file.info;
     }
-    if (!source.stream)
+    if (!data)
         return status;
-    if (source.hasLinks) {
+    bool const hasLinks = (optionFlags & ZuItemOption::hardLinks) && info.linkCount >= 2;
+    if (hasLinks) {
         std::unique_lock lock(linkMutex_);
-        if (wchar_t const* const stored = (*linkMap_)[source.info.device].find(source.info.serialNumber)) {
+        if (wchar_t const* const stored = (*linkMap_)[info.device].find(info.serialNumber)) {
             stat.setLinkName(stored);
             lock.unlock();
             // Without a Unix mode no reader takes the entry for a link.
             if (stat.getMode() == 0)
                 stat.setAttributes(stat.getAttributes() | (S_IFREG | 0644U) << 16);
-            stat.setLinkCount(static_cast<unsigned short>(std::min(source.info.linkCount, 0xFFFFULL)));
+            stat.setLinkCount(static_cast<unsigned short>(std::min(info.linkCount, 0xFFFFULL)));
             stat.setSize(0);
             *item = addItemEx(context, stat, folder, nullptr, nullptr, options, ZuWriterAdd::usual);
             return 0;
         }
     }
-    if (!special && stat.getSize() == 0 && holdsNothing(source.stream))
-        source.stream = nullptr;
-    *item = addItemEx(context, stat, folder, path, source.stream, options, addFlags);
-    if (*item && source.hasLinks) {
+    if (!special && stat.getSize() == 0 && holdsNothing(data))
+        data = nullptr;
+    *item = addItemEx(context, stat, folder, path, data, options, addFlags);
+    if (*item && hasLinks) {
         ZuString fullName;
         (*item)->getFullName(fullName, nullptr, true);
         std::lock_guard const lock(linkMutex_);
-        (*linkMap_)[source.info.device].insert(source.info.serialNumber, fullName);
+        (*linkMap_)[info.device].insert(info.serialNumber, fullName);
     }
     if (*item && (linkFlags & ZuAddFlag::alternateStreams))
         zuAltStreamAddFile(context, this, *item, path, options, nullptr, nullptr);

@@ -115,19 +115,21 @@ ZuArchiveItem* CreateArchiveFile::newFolder(Adding& adding, wchar_t const* path,
 
 void CreateArchiveFile::addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder)
 {
-    unsigned int const status =
-        forEachEntry(adding.visited, path, adding.options, [&](wchar_t const* child, ZuStat& stat) {
-            if (adding.filter && !adding.filter->isMatch(stat))
-                return;
-            if (stat.isFolder())
-                newFolder(adding, child, stat, folder);
-            else
-                newFile(adding, child, stat, folder);
-        });
+    // Opening a file may already fetch it from afar: not for one that isn't wanted.
+    bool const opensFiles = !adding.filter;
+    unsigned int const status = forEachEntry(adding.visited, path, adding.options, opensFiles, [&](FolderEntry& entry) {
+        if (adding.filter && !adding.filter->isMatch(entry.stat))
+            return;
+        if (entry.stat.isFolder())
+            newFolder(adding, entry.path, entry.stat, folder);
+        else
+            newFile(adding, entry.path, entry.stat, folder, entry.file);
+    });
     reportUnlisted(adding.context, writer_, path, status);
 }
 
-ZuArchiveItem* CreateArchiveFile::newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder)
+ZuArchiveItem* CreateArchiveFile::newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder,
+                                          OpenedFile const& opened)
 {
     stat.setAttributes(storedAttributes(stat, adding.options));
     return reported(adding, path, stat.getSize(), [&]() -> ZuArchiveItem* {
@@ -135,7 +137,7 @@ ZuArchiveItem* CreateArchiveFile::newFile(Adding& adding, wchar_t const* path, Z
             return writer_->addFolder(adding.context, stat, folder, adding.options);
         ZuArchiveItem* item = nullptr;
         unsigned int const status = writer_->performAddFile(adding.context, stat, folder, path, adding.options,
-                                                            ZuWriterAdd::usual, adding.flags, &item);
+                                                            ZuWriterAdd::usual, adding.flags, &item, opened);
         if (status != 0)
             throw ZuFileException(status, path, 0);
         return item;

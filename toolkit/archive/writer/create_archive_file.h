@@ -80,7 +80,8 @@ private:
 
     ZuItemOptions* optionsOr(ZuItemOptions* options);
     ZuArchiveItem* newFolder(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
-    ZuArchiveItem* newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
+    ZuArchiveItem* newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder,
+                           OpenedFile const& opened = {});
     void addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder);
     // Adds one item between its progress reports. Failures of this item alone are reported; others end the archive.
     template <class Add>

@@ -45,26 +45,32 @@ private:
 
 } // namespace
 
-unsigned int forEachEntry(VisitedFolders& visited, wchar_t const* folder, ZuItemOptions* options,
-                          std::function<void(wchar_t const* path, ZuStat& stat)> const& add)
+unsigned int forEachEntry(VisitedFolders& visited, wchar_t const* folder, ZuItemOptions* options, bool opensFiles,
+                          std::function<void(FolderEntry& entry)> const& add)
 {
     Listing listing(folder);
     VisitedFolders::Visit const visit(visited, folder);
     if (!visit)
         return listing.getStatus();
     bool const followLinks = (options->getOptionFlags() & ZuItemOption::followLinks) != 0;
-    ZuString name, path;
+    ZU_NAME_CONVERT const conversion = options->getNameConvert();
+    ZuString name;
     for (; listing; listing.next()) {
         if (listing.entry().isDots())
             continue;
-        ZuStat stat, link;
-        listing.entry().getStat(stat, options->getNameConvert(), followLinks ? nullptr : &link);
-        if (!followLinks && link.getUsageMask())
-            stat = link;
+        FolderEntry entry;
         // Read under its own name, stored under the converted one.
         listing.entry().getName(name, ZU_NAME_LONG);
-        zuFileNameMakePath(path, folder, name);
-        add(path, stat);
+        zuFileNameMakePath(entry.path, folder, name);
+        if (opensFiles)
+            entry.file = listing.entry().openFile(entry.path, entry.stat, conversion);
+        if (!entry.file.stream) {
+            ZuStat link;
+            listing.entry().getStat(entry.stat, conversion, followLinks ? nullptr : &link);
+            if (!followLinks && link.getUsageMask())
+                entry.stat = link;
+        }
+        add(entry);
     }
     return listing.getStatus();
 }

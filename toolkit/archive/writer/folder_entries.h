@@ -4,15 +4,23 @@
 
 #include "archive/archive_context.h"
 #include "archive/writer/visited_folders.h"
+#include "foundation/files/file_stream.h"
 
 #include <Brimcore/archive/options/item_options.h>
 
 #include <functional>
 
-// Calls add with each entry's own path and its metadata, which have the name to store it under. Nothing happens for a
-// folder that is on the way down already. Answers the status with which the folder couldn't be read to its end, or 0.
-unsigned int forEachEntry(VisitedFolders& visited, wchar_t const* folder, ZuItemOptions* options,
-                          std::function<void(wchar_t const* path, ZuStat& stat)> const& add);
+struct FolderEntry {
+    ZuString path;
+    // Has the name to store it under.
+    ZuStat stat;
+    OpenedFile file;
+};
+
+// Calls add with each entry. opensFiles is for whoever reads them at once. Nothing happens for a folder that is on the
+// way down already. Answers the status with which the folder couldn't be read to its end, or 0.
+unsigned int forEachEntry(VisitedFolders& visited, wchar_t const* folder, ZuItemOptions* options, bool opensFiles,
+                          std::function<void(FolderEntry& entry)> const& add);
 
 // What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
 void reportUnlisted(ArchiveContext* context, ZuArchiveRootFolder* archive, wchar_t const* folder, unsigned int status);

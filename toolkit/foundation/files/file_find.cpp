@@ -53,6 +53,19 @@ void FileFind::getStat(ZuStat& out, ZU_NAME_CONVERT mode, ZuStat* linkStat)
         setEntryName(*linkStat, name);
 }
 
+OpenedFile FileFind::openFile(wchar_t const* path, ZuStat& out, ZU_NAME_CONVERT mode)
+{
+    if (!entry_ || entry_->d_type != DT_REG)
+        return {};
+    OpenedFile const file = FileStream::openEntry(::dirfd(open_.get()), entry_->d_name, path, out);
+    if (file.stream) {
+        ZuString name;
+        getName(name, mode);
+        setEntryName(out, name);
+    }
+    return file;
+}
+
 void FileFind::getName(ZuString& out, ZU_NAME_CONVERT mode)
 {
     if (!entry_)

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "foundation/files/file_stream.h"
 #include "foundation/files/open_folder.h"
 
 #include <Brimcore/foundation/file_names.h>
@@ -25,6 +26,9 @@ public:
     bool mayBeFolder() const;
     // Follows a link; linkStat, if given, gets the link itself, or an empty usage mask when the entry is none.
     void getStat(ZuStat& out, ZU_NAME_CONVERT mode, ZuStat* linkStat);
+    // For whoever reads the file at once: what the stat tells is true of the very file that is open. Nothing for all
+    // but regular files that can be opened.
+    OpenedFile openFile(wchar_t const* path, ZuStat& out, ZU_NAME_CONVERT mode);
     void getName(ZuString& out, ZU_NAME_CONVERT mode);
     void close();
 

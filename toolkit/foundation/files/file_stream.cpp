@@ -65,6 +65,11 @@ unsigned int writingStatus(int error)
     return status == 0 || status == ZuStatus::fileError ? ZuStatus::writingFailed : status;
 }
 
+ZuExtraStat::Info infoOf(struct stat const& status)
+{
+    return {static_cast<long long>(status.st_dev), status.st_ino, status.st_nlink};
+}
+
 } // namespace
 
 ZuPtr<FileStream> FileStream::create(wchar_t const* path, unsigned int access, unsigned int share,
@@ -134,6 +139,22 @@ ZuPtr<FileStream> FileStream::create(int descriptor)
     stream->descriptor_ = descriptor;
     stream->isKindKnown_ = true;
     return stream;
+}
+
+OpenedFile FileStream::openEntry(int folder, char const* name, wchar_t const* path, ZuStat& stat)
+{
+    // What has taken the file's place meanwhile, such as a pipe, may keep nobody waiting.
+    int const descriptor = ::openat(folder, name, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
+    if (descriptor < 0)
+        return {};
+    auto const stream = makeObject<FileStream>(ZuFileAccess::read, 1U, ZuFileDisposition::openExisting, 0U);
+    stream->descriptor_ = descriptor;
+    stream->name_ = path;
+    struct stat status;
+    if (!stream->readStatus(status) || !S_ISREG(status.st_mode))
+        return {};
+    stat = status;
+    return {stream, infoOf(status)};
 }
 
 FileStream::FileStream(unsigned int access, unsigned int share, unsigned int disposition, unsigned short flags)
@@ -450,6 +471,15 @@ bool FileStream::cutHere()
     return true;
 }
 
+bool FileStream::readStatus(struct stat& status)
+{
+    if (::fstat(descriptor_, &status) != 0)
+        return false;
+    knownSize_ = status.st_size;
+    isKindKnown_ |= S_ISREG(status.st_mode);
+    return true;
+}
+
 unsigned int FileStream::getExtraStat(ZuStat* stat, Info* info)
 {
     checkOpen();
@@ -463,16 +493,14 @@ unsigned int FileStream::getExtraStat(ZuStat* stat, Info* info)
         }
     }
     struct stat status;
-    if (!name_.empty() && (stat || info) && ::fstat(descriptor_, &status) == 0) {
-        knownSize_ = status.st_size;
-        isKindKnown_ |= S_ISREG(status.st_mode);
+    if (!name_.empty() && (stat || info) && readStatus(status)) {
         // Bytes that still wait to be written count, too.
         if (isChanged_ && !isSpecial())
             status.st_size = std::max<unsigned long long>(status.st_size, blockStart_ + blockSize_);
         if (stat)
             *stat = status;
         if (info)
-            *info = {static_cast<long long>(status.st_dev), status.st_ino, status.st_nlink};
+            *info = infoOf(status);
     }
 
     using namespace ZuStreamState;

@@ -7,6 +7,8 @@
 #include <optional>
 #include <vector>
 
+struct OpenedFile;
+
 class FileStream : public ZuCounted<ZuStream, ZuExtraStat> {
 public:
     // Without status a failure throws; with it the result is empty and status tells why.
@@ -18,6 +20,8 @@ public:
     static ZuPtr<FileStream> create(std::FILE* file, unsigned short flags, wchar_t const* name);
     // Takes over a regular file that is open for reading and writing, and stands at its start.
     static ZuPtr<FileStream> create(int descriptor);
+    // For reading, a regular file of an open folder; nothing when it is none or can't be opened.
+    static OpenedFile openEntry(int folder, char const* name, wchar_t const* path, ZuStat& stat);
 
     FileStream(unsigned int access, unsigned int share, unsigned int disposition, unsigned short flags);
     ~FileStream() override;
@@ -49,6 +53,8 @@ public:
     unsigned int getExtraStat(ZuStat* stat, Info* info) override;
 
 private:
+    bool readStatus(struct stat& status);
+
     void checkOpen() const;
     // Throws for a failed write that nobody has made good.
     void checkLoss() const;
@@ -100,4 +106,9 @@ private:
     // whoever was told may be a filter that could not pass it on.
     unsigned int lossStatus_ = 0;
     unsigned long long lossStart_ = ~0ULL;
+};
+
+struct OpenedFile {
+    ZuPtr<FileStream> stream;
+    ZuExtraStat::Info info{};
 };

@@ -77,13 +77,17 @@ ZuString& ZuString::append(char const* text, unsigned int length, unsigned int c
 
 ZuString& ZuString::append(wchar_t const* text, unsigned int count)
 {
-    return insert(length(), text, count);
+    std::wstring_view const old = view();
+    return insert(old, old.size(), upTo(text, count));
 }
 
 ZuString& ZuString::insert(unsigned int position, wchar_t const* text, unsigned int count)
 {
-    std::wstring_view const old = view();
-    std::wstring_view const added = upTo(text, count);
+    return insert(view(), position, upTo(text, count));
+}
+
+ZuString& ZuString::insert(std::wstring_view old, std::size_t position, std::wstring_view added)
+{
     if (added.empty())
         return *this;
     if (position > old.size())
@@ -94,7 +98,7 @@ ZuString& ZuString::insert(unsigned int position, wchar_t const* text, unsigned 
     std::size_t const length = old.size() + added.size();
     bool const inside = added.data() >= old.data() && added.data() < old.data() + capacity();
     if (length < capacity() && !inside) {
-        wchar_t* const at = this->text() + position;
+        wchar_t* const at = text() + position;
         std::wmemmove(at + added.size(), at, old.size() - position + 1);
         std::wmemcpy(at, added.data(), added.size());
         return *this;
