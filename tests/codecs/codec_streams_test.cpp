@@ -1,5 +1,6 @@
 // What holds for the streams of all codecs.
 
+#include "codecs/bit_fields.h"
 #include "codecs/compressed.h"
 #include "codecs/decoder_buffer.h"
 #include "codecs/kvd_streams/kvd_extract_stream.h"
@@ -123,6 +124,27 @@ TEST(CodecStreams, ReportDamageAsOftenAsAsked)
             EXPECT_EQ(statusOf([&] { readText(stream, text.size() + 1); }), expected) << what;
             EXPECT_EQ(statusOf([&] { readText(stream, 1); }), expected) << what << ", asked again";
         }
+    }
+}
+
+TEST(CodecStreams, ReportDamageOfWhatIsExtractedInOneRunAsOftenAsAsked)
+{
+    struct {
+        char const* what;
+        ZU_COMPRESS_METHOD method;
+        std::string data;
+    } const cases[] = {
+        {"deflate", ZU_METHOD_DEFLATE, std::string(100, '\xFF')},
+        {"shrink", ZU_METHOD_SHRINK, bits({{'a', 9}, {256, 9}, {3, 9}})},
+        {"PPMd", ZU_METHOD_PPMD, {"\xF0\0no such order", 15}},
+    };
+    for (auto const& [what, method, data] : cases) {
+        ZuPtr<TestStream> const file = new TestStream(data);
+        ZuPtr<ZuCompressStream> const stream = zuCreateCompressStreamEx(anySession, file, false, method, 0, 0, 0);
+        auto const copying = [&] { return statusOf([&] { stream->copyTo(file, zuCopyAll, nullptr, nullptr); }); };
+        unsigned int const failure = copying();
+        EXPECT_NE(failure, 0u) << what;
+        EXPECT_EQ(copying(), failure) << what;
     }
 }
 
