@@ -91,6 +91,20 @@ TEST(CodecStreams, StandBehindTheDataWhoeverDeliversThem)
     }
 }
 
+TEST(CodecStreams, EndWithTheirDataNotWithTheirInput)
+{
+    std::vector<Codec> extractors(std::begin(codecs), std::end(codecs));
+    extractors.push_back({"deflate in one run", ZU_METHOD_DEFLATE, 0, 0, 0});
+    for (Codec const& codec : extractors) {
+        SCOPED_TRACE(codec.name);
+        std::string data = compress(codec), extracted;
+        ZuPtr<ZuStream> const stream = codec.extractor(streamOver(data));
+        while (!(stream->getStat(nullptr) & ZuStreamState::atEnd))
+            extracted += readText(stream, 1'000);
+        EXPECT_TRUE(extracted == text);
+    }
+}
+
 TEST(CodecStreams, CopyTheRestOfWhatWasRead)
 {
     for (Codec const& codec : codecs) {

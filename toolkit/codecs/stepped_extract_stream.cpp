@@ -14,7 +14,6 @@ SteppedExtractStream::SteppedExtractStream(unsigned int bufferSize) : CompressSt
 void SteppedExtractStream::algorithmStart()
 {
     input_ = buffer_.span().first(0);
-    isComplete_ = false;
     CompressStream::algorithmStart();
 }
 
@@ -36,15 +35,15 @@ unsigned int SteppedExtractStream::read(void* buffer, unsigned int size)
     if (!buffer)
         throw ZuException(ZuStatus::invalidArgument);
     std::span output(static_cast<unsigned char*>(buffer), size);
-    while (!output.empty() && !isComplete_) {
+    while (!output.empty() && !isOver_) {
         throwKeptFailure();
         keepFailure([&] {
-            isComplete_ = extract(input_, output, inputDone_);
-            if (!isComplete_ && !output.empty())
+            isOver_ = extract(input_, output, inputDone_);
+            if (!isOver_ && !output.empty())
                 readMore();
         });
         throwKeptFailure();
-        if (isComplete_) {
+        if (isOver_) {
             compressBytes_ -= input_.size();
             giveBack(input_.size());
         }

@@ -14,6 +14,7 @@ void WholeExtractStream::copyTo(ZuStream* target, unsigned long long, unsigned l
     if (unsigned int const status = extractAll())
         keepFailure([&] { throw ZuException(status); });
     throwKeptFailure();
+    isOver_ = true;
     if (bytesRead)
         *bytesRead = compressBytes_;
     if (bytesWritten)

@@ -34,6 +34,7 @@ unsigned int DeflateExtractStream::read(void* buffer, unsigned int size)
     if (zuinflate_error(workArea_) != 0)
         throw ZuException(ZuStatus::codecFailed);
     normalBytes_ += count;
+    isOver_ |= count < size;
     giveBackUnused();
     return count;
 }

@@ -142,6 +142,7 @@ void PPMdExtractStream::copyTo(ZuStream* target, unsigned long long, unsigned lo
         store(bytesWritten, normalBytes_ = plain.getCount());
     });
     throwKeptFailure();
+    isOver_ = true;
 }
 
 unsigned int PPMdExtractStream::getStat(ZuStat* stat)

@@ -104,6 +104,7 @@ unsigned int ZOS_CMPSCExtractStream::read(void* buffer, unsigned int size)
             throw ZuException(ZuStatus::damagedData);
     });
     throwKeptFailure();
+    isOver_ |= count < size;
     return count;
 }
 
