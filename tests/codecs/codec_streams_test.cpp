@@ -200,6 +200,20 @@ TEST(CodecStreams, DoNotFinishDataWithAGap)
     }
 }
 
+TEST(CodecStreams, CompressTheNextDataAsTheFirst)
+{
+    for (Codec const& codec : codecs) {
+        SCOPED_TRACE(codec.name);
+        ZuPtr<TestStream> const first = new TestStream, second = new TestStream;
+        ZuPtr<ZuCompressStream> const stream = codec.compressor(first);
+        writeText(stream, text);
+        stream->reset(second, codec.level(), codec.options);
+        writeText(stream, text);
+        stream->close();
+        EXPECT_TRUE(second->data == compress(codec));
+    }
+}
+
 TEST(CodecStreams, TakeTheirDataInPieces)
 {
     for (Codec const& codec : codecs) {

@@ -66,7 +66,9 @@ ZuPtr<CompressStream> ZipCreateArchive::getCompressStream(ZuStream* target, ZuCo
         cached->reset(target, method.getLevel(), method.getOptions());
         return cached;
     }
-    return cached = own(zuCreateCompressStream(session_, target, true, method, codecBufferSize));
+    // Taken as they are, as reset takes them.
+    return cached = own(zuCreateCompressStreamEx(session_, target, true, method.getMethodID(), method.getLevel(),
+                                                 method.getOptions(), codecBufferSize));
 }
 
 // The header is written when the data have passed; by then the room for their sizes is fixed.
