@@ -34,19 +34,19 @@ unsigned int SteppedExtractStream::read(void* buffer, unsigned int size)
     requireOpen();
     if (!buffer)
         throw ZuException(ZuStatus::invalidArgument);
+    throwKeptFailure();
     std::span output(static_cast<unsigned char*>(buffer), size);
     while (!output.empty() && !isOver_) {
-        throwKeptFailure();
         keepFailure([&] {
             isOver_ = extract(input_, output, inputDone_);
-            if (!isOver_ && !output.empty())
+            if (isOver_) {
+                compressBytes_ -= input_.size();
+                giveBack(input_.size());
+            } else if (!output.empty()) {
                 readMore();
+            }
         });
         throwKeptFailure();
-        if (isOver_) {
-            compressBytes_ -= input_.size();
-            giveBack(input_.size());
-        }
     }
     size -= output.size();
     normalBytes_ += size;

@@ -35,7 +35,8 @@ unsigned int DeflateExtractStream::read(void* buffer, unsigned int size)
         throw ZuException(ZuStatus::codecFailed);
     normalBytes_ += count;
     isOver_ |= count < size;
-    giveBackUnused();
+    keepFailure([&] { giveBackUnused(); });
+    throwKeptFailure();
     return count;
 }
 
