@@ -116,7 +116,8 @@ extern "C" int LLVMFuzzerTestOneInput(std::uint8_t const* data, std::size_t size
     Result const inSteps = step(input, isDeflate, inputPiece, outputPiece);
     if (whole.failure == 0 && (read(input, isDeflate, inputPiece, outputPiece) != whole || inSteps != whole))
         std::abort();
-    if (whole.failure != inSteps.failure)
+    // Steps give all that stands before a fault, which may be too much to reach it.
+    if (whole.failure != inSteps.failure && inSteps.output.size() < mostOutput)
         std::abort();
     if (isDeflate)
         if (Result const expected = zlib(input); expected.failure == 0 && expected != whole)

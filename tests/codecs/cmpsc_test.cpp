@@ -110,7 +110,7 @@ TEST(Cmpsc, RefusesDamagedData)
         return data;
     };
     auto const withEntry = [&](std::string const& entry) {
-        return header(0x80, dictionary.size()) + dictionaryOf({entry}) + packed({256});
+        return header(0x80, dictionary.size()) + dictionaryOf({entry}) + packed({256, 'A'});
     };
     struct {
         char const* what;
@@ -132,8 +132,12 @@ TEST(Cmpsc, RefusesDamagedData)
         {"6 characters in an extension", withEntry(bytes({6 << 5, 'a', 1, 2, 3, 4, 5, 1})), ZuStatus::damagedData},
         {"predecessor behind the text", withEntry(bytes({1 << 5 | 1, 1, 'a', 0, 0, 0, 0, 0})), ZuStatus::damagedData},
     };
-    for (auto const& [what, data, expected] : cases)
-        EXPECT_EQ(statusOf([&] { expand(data); }), expected) << what;
+    for (auto const& [what, data, expected] : cases) {
+        ZuPtr<ZOS_CMPSCExtractStream> const stream =
+            ZOS_CMPSCExtractStream::create(ZuPtr<TestStream>(new TestStream(data)), 0);
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(statusOf([&] { readText(stream, 1'000); }), expected) << what;
+    }
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 // What holds for the streams of all codecs.
 
+#include "codecs/bit_fields.h"
 #include "codecs/compressed.h"
 #include "codecs/decoder_buffer.h"
 #include "codecs/kvd_streams/kvd_extract_stream.h"
@@ -42,6 +43,11 @@ constexpr Codec codecs[] = {
     {"bzip2", ZU_METHOD_BZIP2, 0, ZuStatus::truncatedData, ZuStatus::codecFailed},
 };
 
+// This one doesn't say how much of its input belongs to the data.
+constexpr Codec extractors[] = {
+    codecs[0], codecs[1], codecs[2],
+    codecs[3], codecs[4], {"deflate in one run", ZU_METHOD_DEFLATE, 0, ZuStatus::codecFailed, ZuStatus::codecFailed}};
+
 // Those that can't be read in pieces are no less careful with what they write.
 constexpr Codec compressors[] = {codecs[0], codecs[1], codecs[2],
                                  codecs[3], codecs[4], {"LZMA", ZU_METHOD_LZMA, 0, 0, 0}};
@@ -49,13 +55,13 @@ constexpr Codec compressors[] = {codecs[0], codecs[1], codecs[2],
 std::string const text = numberedText(200'000);
 std::string const trailer = "what follows the compressed data";
 
-std::string compress(Codec const& codec)
+std::string compress(Codec const& codec, std::string const& data = text)
 {
     ZuPtr<TestStream> const file = new TestStream;
     ZuPtr<ZuCompressStream> const stream = codec.compressor(file);
-    writeText(stream, text);
+    writeText(stream, data);
     stream->close();
-    EXPECT_EQ(stream->getNormalBytes(), text.size());
+    EXPECT_EQ(stream->getNormalBytes(), data.size());
     EXPECT_EQ(stream->getCompressBytes(), file->data.size());
     return file->data;
 }
@@ -90,9 +96,21 @@ TEST(CodecStreams, StandBehindTheDataWhoeverDeliversThem)
     }
 }
 
+TEST(CodecStreams, EndWithTheirDataNotWithTheirInput)
+{
+    for (Codec const& codec : extractors) {
+        SCOPED_TRACE(codec.name);
+        std::string data = compress(codec), extracted;
+        ZuPtr<ZuStream> const stream = codec.extractor(streamOver(data));
+        while (!(stream->getStat(nullptr) & ZuStreamState::atEnd))
+            extracted += readText(stream, 1'000);
+        EXPECT_TRUE(extracted == text);
+    }
+}
+
 TEST(CodecStreams, CopyTheRestOfWhatWasRead)
 {
-    for (Codec const& codec : codecs) {
+    for (Codec const& codec : extractors) {
         SCOPED_TRACE(codec.name);
         ZuPtr<TestStream> const file = new TestStream(compress(codec)), target = new TestStream;
         ZuPtr<ZuCompressStream> const stream = codec.extractor(file);
@@ -104,25 +122,51 @@ TEST(CodecStreams, CopyTheRestOfWhatWasRead)
 
 TEST(CodecStreams, ReportDamageAsOftenAsAsked)
 {
-    for (Codec const& codec : codecs) {
+    for (Codec const& codec : extractors) {
         SCOPED_TRACE(codec.name);
         std::string const data = compress(codec);
-        ZuPtr<TestStream> const failing = new TestStream(data);
-        ZuPtr<ZuCompressStream> const overFailing = codec.extractor(failing);
-        failing->failure = ZuStatus::accessDenied;
         struct {
             char const* what;
-            ZuPtr<ZuCompressStream> stream;
-            unsigned int expected;
+            std::string data;
+            unsigned int failure, expected;
         } const cases[] = {
-            {"cut", codec.extractor(new TestStream(data.substr(0, data.size() - 1))), codec.cutStatus},
-            {"damaged", codec.extractor(new TestStream(std::string(100, '\xFF'))), codec.damagedStatus},
-            {"unreadable", overFailing, ZuStatus::accessDenied},
+            {"cut", data.substr(0, data.size() - 1), 0, codec.cutStatus},
+            {"damaged", std::string(100, '\xFF'), 0, codec.damagedStatus},
+            {"unreadable", data, ZuStatus::accessDenied, ZuStatus::accessDenied},
+            // All has been read by then, but not yet given back what lies behind the data.
+            {"without a way back", compress(codec, "short") + trailer, ZuStatus::accessDenied, ZuStatus::accessDenied},
         };
-        for (auto const& [what, stream, expected] : cases) {
+        for (auto const& [what, data, failure, expected] : cases) {
+            ZuPtr<TestStream> const file = new TestStream(data);
+            ZuPtr<ZuCompressStream> const stream = codec.extractor(file);
+            if (failure)
+                readText(stream, 1);
+            file->failure = failure;
             EXPECT_EQ(statusOf([&] { readText(stream, text.size() + 1); }), expected) << what;
+            file->failure = 0;
             EXPECT_EQ(statusOf([&] { readText(stream, 1); }), expected) << what << ", asked again";
         }
+    }
+}
+
+TEST(CodecStreams, ReportDamageOfWhatIsExtractedInOneRunAsOftenAsAsked)
+{
+    struct {
+        char const* what;
+        ZU_COMPRESS_METHOD method;
+        std::string data;
+    } const cases[] = {
+        {"deflate", ZU_METHOD_DEFLATE, std::string(100, '\xFF')},
+        {"shrink", ZU_METHOD_SHRINK, bits({{'a', 9}, {256, 9}, {3, 9}})},
+        {"PPMd", ZU_METHOD_PPMD, {"\xF0\0no such order", 15}},
+    };
+    for (auto const& [what, method, data] : cases) {
+        ZuPtr<TestStream> const file = new TestStream(data);
+        ZuPtr<ZuCompressStream> const stream = zuCreateCompressStreamEx(anySession, file, false, method, 0, 0, 0);
+        auto const copying = [&] { return statusOf([&] { stream->copyTo(file, zuCopyAll, nullptr, nullptr); }); };
+        unsigned int const failure = copying();
+        EXPECT_NE(failure, 0u) << what;
+        EXPECT_EQ(copying(), failure) << what;
     }
 }
 
@@ -161,6 +205,20 @@ TEST(CodecStreams, DoNotFinishDataWithAGap)
         EXPECT_EQ(statusOf([&] { stream->close(); }), ZuStatus::writingFailed);
         EXPECT_FALSE(stream->isOpen());
         EXPECT_EQ(disk->data, "");
+    }
+}
+
+TEST(CodecStreams, CompressTheNextDataAsTheFirst)
+{
+    for (Codec const& codec : codecs) {
+        SCOPED_TRACE(codec.name);
+        ZuPtr<TestStream> const first = new TestStream, second = new TestStream;
+        ZuPtr<ZuCompressStream> const stream = codec.compressor(first);
+        writeText(stream, text);
+        stream->reset(second, codec.level(), codec.options);
+        writeText(stream, text);
+        stream->close();
+        EXPECT_TRUE(second->data == compress(codec));
     }
 }
 

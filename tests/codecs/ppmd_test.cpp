@@ -169,6 +169,7 @@ TEST(PpmdStream, RefusesWhatItCannotDo)
     target->room = 100'000;
     EXPECT_EQ(statusOf([&] { pulling->copyFrom(source, zuCopyAll, nullptr, nullptr); }), ZuStatus::shortWrite);
     source->failure = ZuStatus::writingFailed;
+    stream->reset(target, 6, 1);
     EXPECT_EQ(statusOf([&] { pulling->copyFrom(source, zuCopyAll, nullptr, nullptr); }), ZuStatus::writingFailed);
 
     stream = zuCreateCompressStreamEx(anySession, source, false, ZU_METHOD_PPMD, 0, 0, 0);

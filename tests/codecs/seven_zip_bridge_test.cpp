@@ -205,6 +205,12 @@ TEST_F(SevenZipBridge, TakesOneItemOutOfASolidArchive)
         for (auto const& [item, data] : reading.items)
             EXPECT_TRUE(data == (item == index ? readFile(folder_ / "tree" / path) : "")) << path << ' ' << item;
     }
+    // The plug-in would look behind its list.
+    _zuSevenZipFileProperties properties;
+    for (unsigned int const index : {count_, 1'000'000u}) {
+        EXPECT_EQ(zuSevenZipGetFileProperties(handle_, index, &properties), ZuSevenZipStatus::invalidArgument);
+        EXPECT_EQ(zuSevenZipExtractStream(handle_, index, &reading), ZuSevenZipStatus::invalidArgument);
+    }
 }
 
 // Nothing in the plug-in could catch an exception.

@@ -17,7 +17,7 @@ public:
     std::size_t room = std::string::npos;
     // What a read delivers at most, as pipes do.
     unsigned int atOnce = ~0U;
-    // Thrown by the next read or write, and by all after it.
+    // Thrown by the next call that moves the position, and by all after it.
     unsigned int failure = 0;
     unsigned int state = ZuStreamState::readable | ZuStreamState::writable | ZuStreamState::canRewind |
                          ZuStreamState::canSeek | ZuStreamState::resizable | ZuStreamState::readAccess;
@@ -46,6 +46,8 @@ public:
 
     unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int) override
     {
+        if (offset != 0)
+            failIfAsked();
         std::size_t const from[] = {0, position, data.size()};
         return position = from[origin] + offset;
     }

@@ -52,6 +52,20 @@ TEST_F(ZipMethods, WrittenHereOpenElsewhere)
     }
 }
 
+// The codec goes from entry to entry, and must not begin with other settings than it goes on with.
+TEST_F(ZipMethods, PackTheNextFileAsTheFirst)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    for (wchar_t const* const name : {L"1", L"2"})
+        add(context, writer, name, compressible(10'000), itemOptions(ZU_METHOD_PPMD));
+    ASSERT_TRUE(writer->saveFile(context, 0));
+    std::string const data = readFile(archive);
+    std::size_t const entrySize = data.find("PK\3\4", 4), behindName = 31;
+    EXPECT_TRUE(data.substr(behindName, entrySize - behindName) ==
+                data.substr(entrySize + behindName, entrySize - behindName));
+}
+
 TEST_F(ZipMethods, PackedElsewhereOpenHere)
 {
     TemporaryFolder const source;

@@ -4,6 +4,7 @@
 #include "codecs/deflate/deflate_compress_stream.h"
 #include "codecs/implode/implode_compress_stream.h"
 #include "codecs/implode/implode_extract_stream.h"
+#include "codecs/implode/kvd_codes.h"
 #include "codecs/inflate/deflate_extract_stream.h"
 #include "codecs/kvd_streams/kvd_compress_stream.h"
 #include "codecs/kvd_streams/kvd_extract_stream.h"
@@ -48,10 +49,9 @@ ZuPtr<ZuCompressStream> createInflate(Wanted const& wanted)
 
 ZuPtr<ZuCompressStream> createImplode(Wanted const& wanted)
 {
-    unsigned short const isText = wanted.options & 0x1;
     if (wanted.options & onRecords)
-        return KVDCompressStream::create(wanted.stream, wanted.method, wanted.level, isText, 0);
-    return KVDImplodeCompressStream::create(wanted.stream, wanted.level, isText);
+        return KVDCompressStream::create(wanted.stream, wanted.method, wanted.level, wanted.options, 0);
+    return KVDImplodeCompressStream::create(wanted.stream, wanted.level, wanted.options & kvd::textOption);
 }
 
 ZuPtr<ZuCompressStream> createExplode(Wanted const& wanted)

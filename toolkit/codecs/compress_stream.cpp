@@ -111,7 +111,10 @@ bool CompressStream::reserve(unsigned int, unsigned int)
 unsigned int CompressStream::getStat(ZuStat* stat)
 {
     requireOpen();
-    return stream_->getStat(stat) & ~(compressing_ ? lostByCompressing : lostByExtracting);
+    unsigned int const state = stream_->getStat(stat) & ~(compressing_ ? lostByCompressing : lostByExtracting);
+    if (compressing_ || getCompressMethodID() == ZU_METHOD_STORE)
+        return state;
+    return isOver_ ? state | atEnd : state & ~atEnd;
 }
 
 void CompressStream::reset(ZuStream* stream, unsigned short level, unsigned short options)
@@ -120,7 +123,7 @@ void CompressStream::reset(ZuStream* stream, unsigned short level, unsigned shor
         throw ZuException(ZuStatus::invalidArgument);
     if (running_)
         algorithmEnd();
-    inputDone_ = false;
+    inputDone_ = isOver_ = false;
     failure_ = nullptr;
     stream_ = stream;
     startPosition_ = stream->tell();

@@ -84,6 +84,8 @@ protected:
     bool running_ = false;
     // The inner stream has ended.
     bool inputDone_ = false;
+    // A decoder has given all its data. It reads ahead, so its inner stream may have ended long before.
+    bool isOver_ = false;
     unsigned long long compressBytes_ = 0;
     unsigned long long normalBytes_ = 0;
 

@@ -14,7 +14,6 @@ SteppedExtractStream::SteppedExtractStream(unsigned int bufferSize) : CompressSt
 void SteppedExtractStream::algorithmStart()
 {
     input_ = buffer_.span().first(0);
-    isComplete_ = false;
     CompressStream::algorithmStart();
 }
 
@@ -35,19 +34,19 @@ unsigned int SteppedExtractStream::read(void* buffer, unsigned int size)
     requireOpen();
     if (!buffer)
         throw ZuException(ZuStatus::invalidArgument);
+    throwKeptFailure();
     std::span output(static_cast<unsigned char*>(buffer), size);
-    while (!output.empty() && !isComplete_) {
-        throwKeptFailure();
+    while (!output.empty() && !isOver_) {
         keepFailure([&] {
-            isComplete_ = extract(input_, output, inputDone_);
-            if (!isComplete_ && !output.empty())
+            isOver_ = extract(input_, output, inputDone_);
+            if (isOver_) {
+                compressBytes_ -= input_.size();
+                giveBack(input_.size());
+            } else if (!output.empty()) {
                 readMore();
+            }
         });
         throwKeptFailure();
-        if (isComplete_) {
-            compressBytes_ -= input_.size();
-            giveBack(input_.size());
-        }
     }
     size -= output.size();
     normalBytes_ += size;

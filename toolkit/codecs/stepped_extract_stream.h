@@ -27,5 +27,4 @@ private:
 
     ZuBuffer buffer_;
     std::span<unsigned char const> input_;
-    bool isComplete_ = false;
 };

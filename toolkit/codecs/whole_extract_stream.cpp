@@ -11,10 +11,10 @@ void WholeExtractStream::copyTo(ZuStream* target, unsigned long long, unsigned l
     requireOpen();
     target_ = target;
     inputDone_ = false;
-    unsigned int const status = extractAll();
+    if (unsigned int const status = extractAll())
+        keepFailure([&] { throw ZuException(status); });
     throwKeptFailure();
-    if (status != 0)
-        throw ZuException(status);
+    isOver_ = true;
     if (bytesRead)
         *bytesRead = compressBytes_;
     if (bytesWritten)

@@ -117,7 +117,10 @@ TEST(LineStream, GivesOneLineARead)
     for (auto const& [what, text, flags, size, lines] : cases) {
         EXPECT_EQ(readLines(LineStream::create(ZuPtr<ZuStream>(new TestStream(text)), flags, 4096), size), lines)
             << what;
-        EXPECT_EQ(readLines(LineStream::create(ZuPtr<ZuStream>(new TestStream(text)), flags, 1), size), lines) << what;
+        // A neighbour that reads ahead may say that it has ended long before its last line comes out.
+        ZuPtr<TestStream> const ahead = new TestStream(text);
+        ahead->state |= ZuStreamState::atEnd;
+        EXPECT_EQ(readLines(LineStream::create(ahead, flags, 1), size), lines) << what;
     }
 }
 

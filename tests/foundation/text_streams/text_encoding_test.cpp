@@ -26,10 +26,13 @@ std::string encoded(ZU_ENCODE_TYPE type, ZU_EOL eol, std::string const& data, st
 
 std::string decoded(ZU_ENCODE_TYPE type, std::string const& text, unsigned int piece = 1'000'000)
 {
-    ZuPtr<ZuStream> const decoder = zuCreateDecodeStream(ZuPtr<ZuStream>(new TestStream(text)), type, 200);
+    ZuPtr<TestStream> const encoded = new TestStream(text);
+    // All of it may have been read before the first byte comes out.
+    encoded->state |= ZuStreamState::atEnd;
+    ZuPtr<ZuStream> const decoder = zuCreateDecodeStream(encoded, type, 200);
     std::string data, part(piece, 0);
-    while (unsigned int const count = decoder->read(part.data(), piece))
-        data.append(part, 0, count);
+    while (!(decoder->getStat(nullptr) & ZuStreamState::atEnd))
+        data.append(part, 0, decoder->read(part.data(), piece));
     decoder->close();
     return data;
 }

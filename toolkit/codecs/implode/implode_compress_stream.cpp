@@ -1,5 +1,7 @@
 #include "codecs/implode/implode_compress_stream.h"
 
+#include "codecs/implode/kvd_codes.h"
+
 #include <Brimcore/codecs/codec_library.h>
 
 ZuPtr<ZuCompressStream> KVDImplodeCompressStream::create(ZuStream* stream, unsigned short level, bool isText)
@@ -17,7 +19,7 @@ void KVDImplodeCompressStream::algorithmStart()
     if (workArea_.size() != size)
         workArea_.allocate(size);
     CompressStream* const parameter = this;
-    if (zuimplode_reset(writeCompressed, workArea_, parameter, options_, level_) != 0)
+    if (zuimplode_reset(writeCompressed, workArea_, parameter, options_ & kvd::textOption, level_) != 0)
         throw ZuException(ZuStatus::codecNotStarted);
     PushCompressStream::algorithmStart();
 }

@@ -30,6 +30,7 @@ unsigned int KVDImplodeExtractStream::read(void* buffer, unsigned int size)
     unsigned int const count = readStream_->read(buffer, size);
     compressBytes_ = readStream_->getCompressBytes();
     normalBytes_ = readStream_->getNormalBytes();
+    isOver_ |= count < size;
     return count;
 }
 

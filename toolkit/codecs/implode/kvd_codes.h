@@ -36,6 +36,9 @@ constexpr unsigned distanceExtraBits(unsigned length, unsigned dictionaryBits)
     return length == shortestRepetition ? 2 : dictionaryBits;
 }
 
+// Among the options of a compressing stream, the one that asks for literals with codes that suit text.
+constexpr unsigned short textOption = 0x1;
+
 // How the data name a dictionary of 1, 2 or 4 KiB.
 constexpr unsigned smallestDictionaryBits = 4;
 constexpr unsigned largestDictionaryBits = 6;

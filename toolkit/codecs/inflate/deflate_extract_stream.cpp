@@ -34,7 +34,9 @@ unsigned int DeflateExtractStream::read(void* buffer, unsigned int size)
     if (zuinflate_error(workArea_) != 0)
         throw ZuException(ZuStatus::codecFailed);
     normalBytes_ += count;
-    giveBackUnused();
+    isOver_ |= count < size;
+    keepFailure([&] { giveBackUnused(); });
+    throwKeptFailure();
     return count;
 }
 

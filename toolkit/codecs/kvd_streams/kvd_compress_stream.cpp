@@ -1,6 +1,7 @@
 #include "codecs/kvd_streams/kvd_compress_stream.h"
 
 #include "codecs/flush_mode.h"
+#include "codecs/implode/kvd_codes.h"
 #include "codecs/record_step.h"
 
 ZuPtr<ZuCompressStream> KVDCompressStream::create(ZuStream* stream, ZU_COMPRESS_METHOD method, unsigned short level,
@@ -15,7 +16,7 @@ ZuPtr<ZuCompressStream> KVDCompressStream::create(ZuStream* stream, ZU_COMPRESS_
 
 void KVDCompressStream::algorithmStart()
 {
-    std::int32_t const result = implodes() ? zuImplodeStreamInit(&record_, options_ != 0, usableLevel())
+    std::int32_t const result = implodes() ? zuImplodeStreamInit(&record_, options_ & kvd::textOption, usableLevel())
                                            : zuDeflateStreamInit(&record_, usableLevel(), method_ == ZU_METHOD_DEFLATE);
     if (result != 0)
         throw ZuException(ZuStatus::codecNotStarted);

@@ -7,7 +7,7 @@
 
 class KVDCompressStream final : public SteppedCompressStream {
 public:
-    // Imploding, the level is the size of the dictionary, and options other than 0 suit text.
+    // Imploding, the level is the size of the dictionary, and option 1 suits text.
     static ZuPtr<ZuCompressStream> create(ZuStream* stream, ZU_COMPRESS_METHOD method, unsigned short level,
                                           unsigned short options, unsigned int bufferSize);
 

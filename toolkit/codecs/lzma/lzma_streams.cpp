@@ -62,9 +62,9 @@ void LZMACompressStream::copyFrom(ZuStream* source, unsigned long long size, uns
     CompressStream* const parameter = this;
     std::int32_t const result =
         zuLZMA(readSource, writeCompressed, parameter, parameter, level_, options_, dictionaryFor(size));
-    throwKeptFailure();
     if (unsigned int const status = statusOfLZMA(result, ZuStatus::codecFailed))
-        throw ZuException(status);
+        keepFailure([&] { throw ZuException(status); });
+    throwKeptFailure();
     if (bytesRead)
         *bytesRead = normalBytes_;
     if (bytesWritten)

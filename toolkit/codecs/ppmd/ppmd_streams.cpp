@@ -91,15 +91,18 @@ void PPMdCompressStream::copyFrom(ZuStream* source, unsigned long long, unsigned
     Parameters const parameters = {std::clamp<std::int32_t>(level_, 2, 16),
                                    options_ == 0 ? usualMegabytes : std::min<std::uint32_t>(options_, mostMegabytes),
                                    MR_RESTART};
-    MyPPMDStream plain(*source), compressed(*stream_);
-    std::uint32_t const word = pack(parameters);
-    compressed.put(word & 0xFF);
-    compressed.put(word >> 8);
-    Memory const memory(StartSubAllocator(parameters.megabytes));
-    EncodeFile(memory.get(), &compressed, &plain, parameters.order, MR_RESTART);
-    compressed.flush();
-    store(bytesRead, normalBytes_ = plain.getCount());
-    store(bytesWritten, compressBytes_ = compressed.getCount());
+    keepFailure([&] {
+        MyPPMDStream plain(*source), compressed(*stream_);
+        std::uint32_t const word = pack(parameters);
+        compressed.put(word & 0xFF);
+        compressed.put(word >> 8);
+        Memory const memory(StartSubAllocator(parameters.megabytes));
+        EncodeFile(memory.get(), &compressed, &plain, parameters.order, MR_RESTART);
+        compressed.flush();
+        store(bytesRead, normalBytes_ = plain.getCount());
+        store(bytesWritten, compressBytes_ = compressed.getCount());
+    });
+    throwKeptFailure();
 }
 
 ZuPtr<ZuCompressStream> PPMdExtractStream::create(ZuStream* stream)
@@ -125,17 +128,21 @@ void PPMdExtractStream::copyTo(ZuStream* target, unsigned long long, unsigned lo
 {
     if (!target || !stream_)
         throw ZuException(ZuStatus::invalidArgument);
-    MyPPMDStream compressed(*stream_), plain(*target);
-    std::uint8_t word[2];
-    // An item of no bytes needs no parameters.
-    if (compressed.read(word, sizeof(word)) < 2)
-        return;
-    Parameters const parameters = unpack(word[0] | word[1] << 8);
-    Memory const memory(StartSubAllocator(parameters.megabytes));
-    DecodeFile(memory.get(), &plain, &compressed, parameters.order, static_cast<MR_METHOD>(parameters.restoration));
-    plain.flush();
-    store(bytesRead, compressBytes_ = compressed.getCount());
-    store(bytesWritten, normalBytes_ = plain.getCount());
+    keepFailure([&] {
+        MyPPMDStream compressed(*stream_), plain(*target);
+        std::uint8_t word[2];
+        // An item of no bytes needs no parameters.
+        if (compressed.read(word, sizeof(word)) < 2)
+            return;
+        Parameters const parameters = unpack(word[0] | word[1] << 8);
+        Memory const memory(StartSubAllocator(parameters.megabytes));
+        DecodeFile(memory.get(), &plain, &compressed, parameters.order, static_cast<MR_METHOD>(parameters.restoration));
+        plain.flush();
+        store(bytesRead, compressBytes_ = compressed.getCount());
+        store(bytesWritten, normalBytes_ = plain.getCount());
+    });
+    throwKeptFailure();
+    isOver_ = true;
 }
 
 unsigned int PPMdExtractStream::getStat(ZuStat* stat)

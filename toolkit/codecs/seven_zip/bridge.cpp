@@ -51,6 +51,8 @@ struct Context {
     SysAllocStringFunction* allocateText = nullptr;
     VariantClearFunction* clearValue = nullptr;
     InterfacePtr<IInArchive> archive;
+    // The plug-in doesn't check numbers beyond it.
+    std::uint32_t itemCount = 0;
 
     template <class Function>
     Function* find(char const* name) const
@@ -238,6 +240,7 @@ int zuSevenZipLoadDirectory(void* handle, unsigned int* count, unsigned int arch
         archive = nullptr;
     context->kept.throwAgain();
     context->archive = std::move(archive);
+    context->itemCount = *count;
     return status;
 }
 
@@ -245,7 +248,7 @@ int zuSevenZipGetFileProperties(void* handle, unsigned int index, _zuSevenZipFil
 {
     using namespace ZuSevenZipField;
     auto* const context = static_cast<Context*>(handle);
-    if (!context || !context->archive || !properties)
+    if (!context || !context->archive || index >= context->itemCount || !properties)
         return ZuSevenZipStatus::invalidArgument;
     *properties = {};
     std::uint32_t valid = attributes | flags;
@@ -277,8 +280,11 @@ int zuSevenZipGetFileProperties(void* handle, unsigned int index, _zuSevenZipFil
 
 int zuSevenZipExtractStream(void* handle, unsigned int index, zuSevenZipCallbacks* callbacks)
 {
+    auto* const context = static_cast<Context*>(handle);
+    if (!context || index >= context->itemCount)
+        return ZuSevenZipStatus::invalidArgument;
     std::uint32_t const wanted = index;
-    return extract(static_cast<Context*>(handle), &wanted, 1, callbacks);
+    return extract(context, &wanted, 1, callbacks);
 }
 
 int zuSevenZipExtract(void* handle, zuSevenZipCallbacks* callbacks)

@@ -145,6 +145,7 @@ void WavPackExtractStream::copyTo(ZuStream* target, unsigned long long size, uns
         written += taken;
     }
     throwKeptFailure();
+    isOver_ |= written < size;
     if (bytesRead)
         *bytesRead = compressBytes_ - before;
     if (bytesWritten)

@@ -95,21 +95,16 @@ unsigned int ZOS_CMPSCExtractStream::read(void* buffer, unsigned int size)
     if (!buffer)
         throw ZuException(ZuStatus::missingObject);
     requireOpen();
-    throwKeptFailure();
-    if (work_.size() == 0) {
-        try {
-            start();
-        } catch (...) {
-            // A second read must not take what follows for another header.
-            keepFailure([] { throw; });
-            throw;
-        }
-    }
     std::uint32_t count = 0;
-    std::int32_t const result = zuzoscmpsc_read(work_, static_cast<std::uint8_t*>(buffer), size, &count);
+    // A second read must not take what follows a fault for another header, or for the rest of the data.
+    keepFailure([&] {
+        if (work_.size() == 0)
+            start();
+        if (zuzoscmpsc_read(work_, static_cast<std::uint8_t*>(buffer), size, &count) < 0)
+            throw ZuException(ZuStatus::damagedData);
+    });
     throwKeptFailure();
-    if (result < 0)
-        throw ZuException(ZuStatus::damagedData);
+    isOver_ |= count < size;
     return count;
 }
 

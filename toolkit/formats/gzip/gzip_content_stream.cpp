@@ -28,7 +28,6 @@ void GZipContentStream::algorithmStart()
 {
     window_ = BufferWindowStream::create(stream_, windowSize);
     checkResult_ = 0;
-    isComplete_ = false;
     startMember();
     CompressStream::algorithmStart();
 }
@@ -49,8 +48,8 @@ unsigned int GZipContentStream::read(void* buffer, unsigned int size)
 {
     requireOpen();
     unsigned int count = 0;
-    while (size != 0 && !isComplete_ && (count = member_->read(buffer, size)) == 0)
-        isComplete_ = !goToNextMember();
+    while (size != 0 && !isOver_ && (count = member_->read(buffer, size)) == 0)
+        isOver_ = !goToNextMember();
     if (count != 0)
         hash_->write(buffer, count);
     else if (damage_ == Damage::thrown && checkResult_ != 0)

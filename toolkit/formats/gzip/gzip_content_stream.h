@@ -39,5 +39,4 @@ private:
     ZuPtr<ZuStream> member_;
     ZuPtr<HashStream> hash_;
     unsigned int checkResult_ = 0;
-    bool isComplete_ = false;
 };

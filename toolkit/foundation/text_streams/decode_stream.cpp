@@ -81,6 +81,7 @@ unsigned int DecodeStream::read(void* buffer, unsigned int size)
     if (checksum_)
         checksum_->calculate(target, count);
     total_ += count;
+    isOver_ = count == 0;
     return count;
 }
 
@@ -187,5 +188,6 @@ bool DecodeStream::isChecksumRight()
 unsigned int DecodeStream::getStat(ZuStat* stat)
 {
     using namespace ZuStreamState;
-    return openParent().getStat(stat) & ~(writable | canSeek | segmented | shared);
+    unsigned int const state = openParent().getStat(stat) & ~(writable | canSeek | segmented | shared | atEnd);
+    return isOver_ ? state | atEnd : state;
 }

@@ -53,6 +53,8 @@ private:
     unsigned int position_ = 0;
     unsigned int length_ = 0;
     bool ended_ = false;
+    // The parent may end before or behind the data.
+    bool isOver_ = false;
     unsigned long long total_ = 0;
 
     unsigned int group_ = 0;

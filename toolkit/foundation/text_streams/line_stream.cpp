@@ -140,12 +140,9 @@ unsigned long long LineStream::seek(long long offset, ZU_SEEK_DIR origin, unsign
 unsigned int LineStream::getStat(ZuStat* stat)
 {
     using namespace ZuStreamState;
-    unsigned int state = openParent().getStat(stat) & ~(writable | canSeek | segmented | shared);
-    if (parentEnded_)
-        state |= atEnd;
-    if (position_ < count_ || pending_.size() > 0)
-        state &= ~atEnd;
-    return state;
+    unsigned int const state = openParent().getStat(stat) & ~(writable | canSeek | segmented | shared | atEnd);
+    bool const hasMore = !parentEnded_ || position_ < count_ || pending_.size() > 0;
+    return hasMore ? state : state | atEnd;
 }
 
 unsigned int LineStream::trim(unsigned char* line, unsigned int length)

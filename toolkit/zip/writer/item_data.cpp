@@ -75,7 +75,9 @@ ZuPtr<CompressStream> ZipCreateArchive::getCompressStream(ZuStream* target, ZuCo
         cached->reset(target, method.getLevel(), method.getOptions());
         return cached;
     }
-    return cached = own(zuCreateCompressStream(session_, target, true, method, codecBufferSize));
+    // Taken as they are, as reset takes them.
+    return cached = own(zuCreateCompressStreamEx(session_, target, true, method.getMethodID(), method.getLevel(),
+                                                 method.getOptions(), codecBufferSize));
 }
 
 // Archives that are written in one go begin with a mark. An empty one doesn't: other tools would take it for damaged.
