@@ -71,6 +71,22 @@ TEST_F(LhaFiles, KeepWhatStandsInFrontOfADamage)
     }
 }
 
+TEST_F(LhaFiles, GiveNoFileAnotherNameOrSize)
+{
+    for (char const level : {'0', '1', '2'}) {
+        run("jlha c" + std::string(1, level) + "o5 whole.lzh text.txt sub/noise sub/empty");
+        std::string const whole = readFile(folder / "whole.lzh");
+        std::size_t const second = whole.find("-lh", 30) - 2;
+        constexpr std::size_t sizeAt = 11;
+        for (std::size_t const changed : {second + sizeAt, whole.find("noise")}) {
+            std::string damaged = whole;
+            damaged[changed] ^= 1;
+            writeFile(folder / "damaged.lzh", damaged);
+            EXPECT_EQ(difference(extract("damaged.lzh"), {{"text.txt", text}}), "") << level;
+        }
+    }
+}
+
 TEST(LHarc, RefusesTablesAndDataThatCantBe)
 {
     // A block of one repetition, without any tables: three bytes from right before the data, which are spaces.
