@@ -1,3 +1,4 @@
+#include "archive/extract_archive.h"
 #include "formats/lha/lharc.h"
 #include "formats/packed_files.h"
 
@@ -78,11 +79,13 @@ TEST_F(LhaFiles, GiveNoFileAnotherNameOrSize)
         std::string const whole = readFile(folder / "whole.lzh");
         std::size_t const second = whole.find("-lh", 30) - 2;
         constexpr std::size_t sizeAt = 11;
-        for (std::size_t const changed : {second + sizeAt, whole.find("noise")}) {
+        for (std::size_t const changed : {second, second + sizeAt, whole.find("noise")}) {
             std::string damaged = whole;
-            damaged[changed] ^= 1;
+            damaged[changed] = 0;
             writeFile(folder / "damaged.lzh", damaged);
             EXPECT_EQ(difference(extract("damaged.lzh"), {{"text.txt", text}}), "") << level;
+            ZuPtr<ZuExtractArchiveFile> const reader = open("damaged.lzh");
+            EXPECT_EQ(interfaceOf<ExtractArchive>(&*reader)->getLoadStatus(), 1251U) << level << changed;
         }
     }
 }

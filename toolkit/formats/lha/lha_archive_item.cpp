@@ -58,9 +58,12 @@ bool LhaArchiveItem::readHeader(ZuStream* stream)
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
     std::array<unsigned char, commonSize> header;
-    if (stream->read(header.data(), 1) == 0 || header[0] == 0)
+    unsigned int const count = readFully(stream, header.data(), commonSize);
+    bool const isEntry = count == commonSize && isMethod(textOf(std::span(header).subspan(2, 5)));
+    // Behind the end mark stands at most padding: an entry there has lost the size of its header.
+    if (count == 0 || (header[0] == 0 && !isEntry))
         return false;
-    if (readFully(stream, header.data() + 1, commonSize - 1) < commonSize - 1)
+    if (header[0] == 0 || !isEntry)
         refuseHeader();
     unsigned int const level = header[20];
     if (level > 2)
@@ -117,8 +120,6 @@ bool LhaArchiveItem::readHeader(ZuStream* stream)
 void LhaArchiveItem::takeMethod(std::span<unsigned char const> method)
 {
     std::string const name = textOf(method);
-    if (!isMethod(name))
-        refuseHeader();
     std::ranges::copy(name, method_.begin());
     if (name == "-lhd-")
         attributes_ = ZuAttribute::folder;
