@@ -93,16 +93,28 @@ TEST_F(PackedTar, GivesOneFileOutOfMany)
     }
 }
 
-// Only the wrapper knows, and only at its end.
+// Only the wrapper knows, and only behind the data.
 TEST_F(PackedTar, GivesNothingWhenItsCheckSumIsWrong)
 {
-    run("seq 100000 > numbers && tar czf a.tar.gz numbers");
-    std::string data = readFile(folder / "a.tar.gz");
-    data[data.size() - 8] ^= 1;
-    writeFile(folder / "a.tar.gz", data);
-    ZuPtr<ZuArchiveContext> const context = newContext();
-    fs::path const target = folder / "target";
-    unsigned int const status =
-        statusOf([&] { extractAll(context, open(context, (folder / "a.tar.gz").native()), target); });
-    EXPECT_TRUE(status == ZuStatus::wrongCheckValue || !log->failures.empty());
+    run("seq 20000 > numbers && echo short > short && tar czf a.tar.gz numbers short && tar cjf a.tar.bz2 numbers "
+        "short");
+    struct {
+        char const* name;
+        long sumAt;
+        unsigned int status;
+    } const cases[] = {{"a.tar.gz", -8, ZuStatus::wrongCheckValue}, {"a.tar.bz2", 10, ZuStatus::damagedData}};
+    for (auto const& [name, sumAt, status] : cases) {
+        std::string data = readFile(folder / name);
+        *((sumAt < 0 ? data.end() : data.begin()) + sumAt) ^= 1;
+        writeFile(folder / name, data);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        fs::path const target = folder / "target";
+        EXPECT_EQ(statusOf([&] { extractAll(context, open(context, (folder / name).native()), target); }), status);
+
+        ZuPtr<ZuExtractArchiveFile> const reader = open(context, (folder / name).native());
+        ZuArchiveItem* const item = reader->findItem(L"numbers", ZuItemFlag::file);
+        ASSERT_TRUE(item) << name;
+        ZuPtr<ZuStream> const none = zuCreateMemoryStream(nullptr, 200'000);
+        EXPECT_EQ(statusOf([&] { reader->extractToStream(context, item, none, 0); }), status) << name;
+    }
 }

@@ -47,6 +47,13 @@ TEST_F(EncodedText, ThatIsCutShortIsNotExtracted)
             EXPECT_EQ(log->failures["noise"], ZuStatus::wrongCheckValue) << size;
         }
     }
+    // The last line lacks characters that it counts, and another one has some that no encoder writes.
+    std::string const small = run("uuencode 91 91");
+    for (std::string const& text :
+         {std::string(small).erase(small.rfind("\n`") - 3, 3), std::string(small).replace(40, 1, "~")}) {
+        writeFile(folder / "text", text);
+        EXPECT_TRUE(extract("text", ZU_ARCHIVE_UU).empty()) << text;
+    }
     for (char const* const text : {"", "no line begins\n", "begin 644\n", "beginning 644 a\n"}) {
         writeFile(folder / "text", text);
         EXPECT_THROW(open("text", ZU_ARCHIVE_UU), ZuException) << text;

@@ -1,3 +1,4 @@
+#include "archive/extract_archive.h"
 #include "formats/lha/lharc.h"
 #include "formats/packed_files.h"
 
@@ -68,6 +69,24 @@ TEST_F(LhaFiles, KeepWhatStandsInFrontOfADamage)
         writeFile(folder / "damaged.lzh", data);
         EXPECT_TRUE(extract("damaged.lzh") == left) << data.size();
         EXPECT_EQ(log->failures.contains("text.txt"), failed) << data.size();
+    }
+}
+
+TEST_F(LhaFiles, GiveNoFileAnotherNameOrSize)
+{
+    for (char const level : {'0', '1', '2'}) {
+        run("jlha c" + std::string(1, level) + "o5 whole.lzh text.txt sub/noise sub/empty");
+        std::string const whole = readFile(folder / "whole.lzh");
+        std::size_t const second = whole.find("-lh", 30) - 2;
+        constexpr std::size_t sizeAt = 11;
+        for (std::size_t const changed : {second, second + sizeAt, whole.find("noise")}) {
+            std::string damaged = whole;
+            damaged[changed] = 0;
+            writeFile(folder / "damaged.lzh", damaged);
+            EXPECT_EQ(difference(extract("damaged.lzh"), {{"text.txt", text}}), "") << level;
+            ZuPtr<ZuExtractArchiveFile> const reader = open("damaged.lzh");
+            EXPECT_EQ(interfaceOf<ExtractArchive>(&*reader)->getLoadStatus(), 1251U) << level << changed;
+        }
     }
 }
 

@@ -33,8 +33,10 @@ ZuArchiveItem* PackedFileWriter::addItemBeginEx(ZuArchiveContext* context, ZuSta
         encoder_ = interfaceOf<CompressStream>(static_cast<ZuCompressStream*>(encoder));
         hash_ = HashStream::create(nullptr, encoder_, checkSum_);
         ZuPtr<ProgressStream> const progress = ProgressStream::create(context, this);
-        progress->reset(getTranslateStream(context, hash_, options), item_, ZU_PROGRESS_COMPRESS, item_->getSize(),
-                        nullptr);
+        // Text encodings don't compress.
+        bool const isStored = encoder_->getCompressMethodID() == ZU_METHOD_STORE;
+        progress->reset(getTranslateStream(context, hash_, options), item_,
+                        isStored ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS, item_->getSize(), nullptr);
         out = input_.open(progress);
     });
     return item_;

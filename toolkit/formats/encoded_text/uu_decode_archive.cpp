@@ -103,7 +103,7 @@ void UUDecodeArchive::measure(LineStream& lines, BaseArchiveItem& item)
     unsigned long long size = 0;
     zuStreamCopyTo(decoder, progress, zuCopyAll, &size);
     size_ = size;
-    isWhole_ = decoder->hasSeenEnd();
+    isWhole_ = decoder->isWhole();
     if (hasAnotherFile(lines))
         loadStatus_ = ZuStatus::invalidTarget;
 }
@@ -145,7 +145,7 @@ unsigned long long UUDecodeArchive::extractVerify(ZuArchiveContext* context, ZuA
                                                   ZuStream* target)
 {
     unsigned long long const written = SingleItemReader::extractVerify(context, item, source, target);
-    bool const isWhole = decoder_ ? decoder_->hasSeenEnd() : isWhole_;
+    bool const isWhole = decoder_ ? decoder_->isWhole() : isWhole_;
     if (ArchiveContext* const own = ownContext(context))
         own->notifyProgressResult(this, item, ZU_PROGRESS_CHECK_SUM, nullptr, isWhole ? 0 : +ZuStatus::wrongCheckValue);
     return written;

@@ -1,6 +1,7 @@
 #include "formats/lha/lha_archive_item.h"
 
 #include "formats/entry_chain_reader.h"
+#include "formats/lha/lha_header_parts.h"
 #include "foundation/values/record_fields.h"
 
 #include <algorithm>
@@ -21,11 +22,6 @@ FieldReader fieldsOf(std::span<unsigned char const> bytes)
     return {bytes.data(), bytes.size(), EntryChainStatus::damagedHeader};
 }
 
-ZuBuffer readPart(ZuStream* stream, unsigned int size)
-{
-    return readExactly(stream, size, EntryChainStatus::damagedHeader);
-}
-
 std::string textOf(std::span<unsigned char const> bytes)
 {
     return {reinterpret_cast<char const*>(bytes.data()), bytes.size()};
@@ -39,13 +35,6 @@ bool isMethod(std::string_view method)
     char const variant = method[3];
     return family == 'h' ? (variant >= '0' && variant <= '8') || variant == 'd'
                          : family == 'z' && (variant == '4' || variant == 's');
-}
-
-template <class T>
-T readNumber(ZuStream* stream)
-{
-    ZuBuffer const number = readPart(stream, sizeof(T));
-    return fieldsOf(number.span()).template take<T>();
 }
 
 ZuDate takeFileTime(FieldReader& fields)
@@ -68,11 +57,13 @@ bool LhaArchiveItem::readHeader(ZuStream* stream)
 
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
-    unsigned long long const start = stream->tell();
     std::array<unsigned char, commonSize> header;
-    if (stream->read(header.data(), 1) == 0 || header[0] == 0)
+    unsigned int const count = readFully(stream, header.data(), commonSize);
+    bool const isEntry = count == commonSize && isMethod(textOf(std::span(header).subspan(2, 5)));
+    // Behind the end mark stands at most padding: an entry there has lost the size of its header.
+    if (count == 0 || (header[0] == 0 && !isEntry))
         return false;
-    if (readFully(stream, header.data() + 1, commonSize - 1) < commonSize - 1)
+    if (header[0] == 0 || !isEntry)
         refuseHeader();
     unsigned int const level = header[20];
     if (level > 2)
@@ -84,24 +75,25 @@ bool LhaArchiveItem::readHeader(ZuStream* stream)
     auto const time = fields.take<std::uint32_t>();
     modifyDate_ = level == 2 ? ZuDate(time) : ZuDate(time >> 16, time & 0xFFFF);
 
+    LhaHeaderParts parts(stream, header);
     Names names;
     if (level < 2) {
-        unsigned int const nameSize = readNumber<unsigned char>(stream);
-        names.file = textOf(readPart(stream, nameSize).span());
+        unsigned int const nameSize = parts.takeNumber<unsigned char>();
+        names.file = textOf(parts.take(nameSize).span());
         std::ranges::replace(names.file, '\\', '/');
         std::ranges::replace(names.file, '\xFF', '/');
     }
-    checkSum_ = readNumber<std::uint16_t>(stream);
+    checkSum_ = parts.takeNumber<std::uint16_t>();
     if (level == 0) {
         attributes_ |= header[19];
         unsigned int const usedSize = commonSize + 1 + names.file.size();
         if (header[0] < usedSize)
             refuseHeader();
-        takeUnixBlock(readPart(stream, header[0] - usedSize).span());
+        takeUnixBlock(parts.take(header[0] - usedSize).span());
     } else {
         constexpr unsigned int systemSize = 1;
-        readPart(stream, systemSize);
-        unsigned long long const chainSize = readExtendedHeaders(stream, names);
+        parts.take(systemSize);
+        unsigned long long const chainSize = readExtendedHeaders(parts, names);
         if (level == 1 && chainSize > compressSize_)
             refuseHeader();
         // There they count as data.
@@ -109,9 +101,12 @@ bool LhaArchiveItem::readHeader(ZuStream* stream)
             compressSize_ -= chainSize;
     }
     // The header may end in a byte that only fills up.
-    unsigned long long const headerEnd = start + fieldsOf(header).take<std::uint16_t>();
-    if (level == 2 && headerEnd > stream->tell())
-        stream->seek(headerEnd, ZU_SEEK_BEGIN);
+    unsigned int const wholeSize = fieldsOf(header).take<std::uint16_t>();
+    if (level == 2 && wholeSize > parts.size())
+        parts.take(wholeSize - parts.size());
+    // A damaged size would lead past entries, or to what looks like the end.
+    if (level < 2 ? !parts.isSumRight() : !parts.isCheckSumRight())
+        refuseHeader();
 
     if (!names.folder.empty() && !names.folder.ends_with('/') && !names.file.empty())
         names.folder += '/';
@@ -125,8 +120,6 @@ bool LhaArchiveItem::readHeader(ZuStream* stream)
 void LhaArchiveItem::takeMethod(std::span<unsigned char const> method)
 {
     std::string const name = textOf(method);
-    if (!isMethod(name))
-        refuseHeader();
     std::ranges::copy(name, method_.begin());
     if (name == "-lhd-")
         attributes_ = ZuAttribute::folder;
@@ -145,16 +138,20 @@ void LhaArchiveItem::takeUnixBlock(std::span<unsigned char const> block)
     groupId_ = fields.take<std::uint16_t>();
 }
 
-unsigned long long LhaArchiveItem::readExtendedHeaders(ZuStream* stream, Names& names)
+unsigned long long LhaArchiveItem::readExtendedHeaders(LhaHeaderParts& parts, Names& names)
 {
     // Each header ends with the size of the next one, which the sizes count.
     constexpr unsigned int sizeBytes = 2;
+    constexpr unsigned char checkSumType = 0x00;
 
     unsigned long long total = 0;
-    while (unsigned int const size = readNumber<std::uint16_t>(stream)) {
+    while (unsigned int const size = parts.takeNumber<std::uint16_t>()) {
         if (size <= sizeBytes)
             refuseHeader();
-        ZuBuffer const header = readPart(stream, size - sizeBytes);
+        std::size_t const start = parts.size();
+        ZuBuffer const header = parts.take(size - sizeBytes);
+        if (header.bytes()[0] == checkSumType && header.size() > sizeof(std::uint16_t))
+            parts.setCheckSumAt(start + 1);
         takeExtendedHeader(header.bytes()[0], header.span().subspan(1), names);
         total += size;
     }

@@ -8,6 +8,8 @@
 #include <span>
 #include <string>
 
+class LhaHeaderParts;
+
 class LhaArchiveItem : public BaseArchiveItem {
 public:
     static ZuPtr<LhaArchiveItem> create() { return makeObject<LhaArchiveItem>(); }
@@ -36,7 +38,7 @@ private:
     void takeMethod(std::span<unsigned char const> method);
     void takeUnixBlock(std::span<unsigned char const> block);
     // Answers the size of all extended headers.
-    unsigned long long readExtendedHeaders(ZuStream* stream, Names& names);
+    unsigned long long readExtendedHeaders(LhaHeaderParts& parts, Names& names);
     void takeExtendedHeader(unsigned char type, std::span<unsigned char const> data, Names& names);
     void takeMode(unsigned int mode);
 

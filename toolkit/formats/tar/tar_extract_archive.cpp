@@ -19,10 +19,15 @@ bool canSeek(ZuStream* stream)
     return stream->getStat(nullptr) & ZuStreamState::canSeek;
 }
 
+bool isTarStatus(unsigned int status)
+{
+    return status >= TarStatus::unreadableCheckSum && status <= TarStatus::missingData;
+}
+
 // Where a header can't be read, the files before it may be wrong, too, if a codec damaged it: it tells at its end.
 bool isCodecToBlame(ZuStream* archive, unsigned int status)
 try {
-    if (status >= TarStatus::unreadableCheckSum && status <= TarStatus::missingData)
+    if (isTarStatus(status))
         zuStreamCopyTo(archive, nullptr, zuCopyAll);
     return false;
 } catch (ZuException const&) {
@@ -192,8 +197,8 @@ ZuPtr<ZuStream> TarExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
         throw ZuException(ZuStatus::missingObject);
     unsigned long long const offset = entry->getStreamOffset(0);
     bool const solid = archiveFlags_ & ZuArchiveFlag::solid;
-    // Nobody knows in which entry the damage is.
-    if (solid && loadStatus_ == ZuStatus::wrongCheckValue)
+    // The codec failed, and nobody knows in which entry the damage is: it may have shown long after.
+    if (solid && loadStatus_ != 0 && loadStatus_ != ZuStatus::invalidTarget && !isTarStatus(loadStatus_))
         throw ZuException(loadStatus_);
     bool const inCopy = solid && mayCopy_ && fileCount_ >= worthCopy;
     if (inCopy)

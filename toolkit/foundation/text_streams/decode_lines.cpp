@@ -39,12 +39,14 @@ unsigned int DecodeStream::readCountedLines(unsigned char* target, unsigned int 
         }
         if (position_ < length_) {
             unsigned char const value = values_[input_.bytes()[position_++]];
+            isDamaged_ |= value == foreign;
             if (value > 63)
                 continue;
             addValue(value);
         } else {
             // Some encoders leave out the characters that only fill up the last group.
             finishGroup();
+            isDamaged_ |= decodedCount_ < lineBytesLeft_;
             lineBytesLeft_ = decodedCount_;
         }
         decodedCount_ = std::min(decodedCount_, lineBytesLeft_);

@@ -7,10 +7,6 @@
 
 namespace {
 
-// In place of a character's value.
-constexpr unsigned char skipped = 0xFE;
-constexpr unsigned char foreign = 0xFF;
-
 // Room for the longest line with a count.
 constexpr unsigned int shortestBuffer = 100;
 

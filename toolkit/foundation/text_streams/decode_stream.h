@@ -19,8 +19,8 @@ public:
     unsigned int write(void const*, unsigned int) override { throw ZuException(ZuStatus::cannotWrite); }
     // Only tells how many bytes were read.
     unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment) override;
-    // Of lines that count their bytes: whether the text had a proper end, and wasn't cut short or damaged there.
-    bool hasSeenEnd() const { return endSeen_; }
+    // Of lines that count their bytes: whether all of them were there, and nothing else among them, up to a proper end.
+    bool isWhole() const { return endSeen_ && !isDamaged_; }
     // Throws 1002 when everything was read and the checksum behind it is another one.
     void close() override;
     unsigned int getStat(ZuStat* stat) override;
@@ -44,6 +44,10 @@ private:
     unsigned int takeDecoded(unsigned char* target, unsigned int size);
     bool isChecksumRight();
 
+    // In place of a character's value.
+    static constexpr unsigned char skipped = 0xFE;
+    static constexpr unsigned char foreign = 0xFF;
+
     ZU_ENCODE_TYPE const type_;
     std::array<unsigned char, 256> values_;
     // The parent of the types that are read by lines.
@@ -64,6 +68,7 @@ private:
 
     unsigned int lineBytesLeft_ = 0;
     bool endSeen_ = false;
+    bool isDamaged_ = false;
     bool lineEndDue_ = false;
     // Characters of a cut escape, which stand behind the length of the input.
     unsigned int heldBack_ = 0;
