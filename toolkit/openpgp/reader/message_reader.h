@@ -104,10 +104,12 @@ private:
     // compressed_data.cpp
     ZuPtr<ZuStream> getCompressed(ZuArchiveContext* context, ZuStream* body, ZuStream* outer);
 
-    // decryption.cpp. The first session key that is found stays for the message.
+    // decryption.cpp. The first session key that is found stays for the message, if it opens the data.
     void unwrapKey(ZuArchiveContext* context, ZuStream* body, unsigned int length);
     ZuPtr<CryptoKey> unwrapKeyPGP(ZuCertificateStore* store, unsigned char const* packet, unsigned int length);
     void unwrapSymKey(ZuArchiveContext* context, ZuStream* body, unsigned int length);
+    // In place of one that was wrong; empty when there is none left.
+    ZuPtr<CryptoKey> nextSessionKey(ZuArchiveContext* context);
     ZuPtr<ZuStream> getEncrypted(ZuArchiveContext* context, ZuStream* body, unsigned int& blockSize, bool resync);
     bool readPrefix(ZuStream* stream, unsigned int blockSize);
 

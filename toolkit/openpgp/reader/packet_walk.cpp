@@ -210,8 +210,7 @@ void PGPExtractArchive::enterProtectedData(Walk& walk, PacketStart const& packet
         throw ZuException(PgpStatus::notDecrypted);
     // A decoder must be able to give back the integrity code, which follows right behind its data.
     ZuPtr<ZuStream> const window = BufferWindowStream::create(hashed, windowSize);
-    if (!readPrefix(window, blockSize))
-        throw ZuException(PgpStatus::notDecrypted);
+    readPrefix(window, blockSize);
     walk.enter(packet.hasEnd() ? +body : nullptr, window);
 }
 
