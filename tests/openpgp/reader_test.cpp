@@ -186,6 +186,7 @@ TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
     } const cases[] = {
         {"its own", {announced, literal(""), ofNothing}, "Rivest <rsa@example.org>: good. "},
         {"its own, in front", {ofNothing, literal("")}, "Rivest <rsa@example.org>: good. "},
+        {"one of another file", {ofName}, "unknown signer. "},
         {"one of no text, before another",
          {announced, ofNothing, literal("text")},
          "unknown signer. bad. unknown signer. bad. "},

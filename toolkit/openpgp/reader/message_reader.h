@@ -82,7 +82,7 @@ private:
     void readPacket(Walk& walk, PacketStart const& packet);
     void leaveLayer(Walk& walk);
     void leaveLiteral(Walk& walk);
-    void endMessage(ZuArchiveContext* context);
+    void endMessage(Walk const& walk);
     void enterProtectedData(Walk& walk, PacketStart const& packet);
     void checkIntegrity(Walk& walk);
     ZuPtr<ZuStream> getBody(ZuStream* stream, unsigned long long length, bool definite);
@@ -138,7 +138,7 @@ private:
 
     // signature_report.cpp
     void reportSignStatus(ZuArchiveContext* context, ZuCertificate* signer, bool valid, bool outdated = false);
-    void reportMissingSignatures(ZuArchiveContext* context);
+    void reportMissingSignatures(ZuArchiveContext* context, bool hadData);
 
     // key_packets.cpp. Takes one key with all that belongs to it, and leaves the packet behind; true when that is the
     // beginning of another one.

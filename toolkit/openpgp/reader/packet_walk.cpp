@@ -63,7 +63,7 @@ ZuPtr<ZuStream> PGPExtractArchive::walkPackets(Walk& walk)
         } else if (!walk.layers->empty()) {
             leaveLayer(walk);
         } else {
-            endMessage(walk.context);
+            endMessage(walk);
             return {};
         }
     }
@@ -184,11 +184,11 @@ void PGPExtractArchive::leaveLiteral(Walk& walk)
     walk.hadLiteral = true;
 }
 
-void PGPExtractArchive::endMessage(ZuArchiveContext* context)
+void PGPExtractArchive::endMessage(Walk const& walk)
 {
-    bool const isUnchecked = PgpWalkObject::find<StreamWithHash>(context, this, PgpWalkObject::protectedData);
-    reportMissingSignatures(context);
-    forgetWalk(context);
+    bool const isUnchecked = PgpWalkObject::find<StreamWithHash>(walk.context, this, PgpWalkObject::protectedData);
+    reportMissingSignatures(walk.context, walk.hadLiteral);
+    forgetWalk(walk.context);
     if (isUnchecked)
         throw ZuException(PgpStatus::notDecrypted);
 }
