@@ -396,6 +396,27 @@ TEST_F(WrittenMessages, FindTheSessionsKeysInAllThreads)
     }
 }
 
+// The primary key lies in a safe, as gpg advises: a subkey signs.
+TEST_F(WrittenMessages, AreSignedByTheKeyThatIsThere)
+{
+    constexpr unsigned int ownKeys = 0xF0001;
+    ASSERT_EQ(gpg("--quick-gen-key 'Ann <ann@example.org>' rsa1024 cert,sign 0").status, 0);
+    std::string const listed = gpg("--list-keys --with-colons").output;
+    std::string const before = "fpr:::::::::";
+    std::string const fingerprint = listed.substr(listed.find(before) + before.size(), 40);
+    ASSERT_EQ(gpg("--quick-add-key " + fingerprint + " rsa1024 sign 1y").status, 0);
+    ASSERT_EQ(gpg("-o secret --export-secret-subkeys").status, 0);
+    session->setPath(pathOf("secret").c_str(), ZuSession::secretKeyRing);
+    keyUser->answers = {passphrase};
+    writeFile(folder / "notes.txt", "text");
+    ZuPtr<ZuArchiveOptions> const wanted = options(0);
+    wanted->addSignature(zuCreateCertificateStore(session, ownKeys, nullptr)
+                             ->findBySubject(L"ann@example.org", ZuSubjectSearch::email | ZuSubjectSearch::toSign),
+                         ZU_HASH_SHA256, nullptr, 0);
+    ASSERT_EQ(statusOf([&] { write("message.gpg", {"notes.txt"}, wanted); }), 0u);
+    EXPECT_NE(gpg("--status-fd 2 -o - -d message.gpg").output.find("GOODSIG"), std::string::npos);
+}
+
 // Whoever changes a file in an encrypted message doesn't mean to publish the others.
 TEST_F(WrittenMessages, StayEncryptedWhenTheyAreChanged)
 {
