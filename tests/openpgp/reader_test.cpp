@@ -207,6 +207,19 @@ TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
     }
 }
 
+TEST_F(PgpMessages, AskOnceForAKeyWithSeveralNames)
+{
+    useKeys();
+    std::vector<ZuPtr<PGPCert>> keys = keysOf(session, openPgpFile("secret_keys.gpg"));
+    for (PGPCert* const key : keysOf(session, openPgpFile("secret_keys.gpg")))
+        keys.emplace_back(key);
+    setKeys(keys);
+    writeFile(folder / "notes.txt", "text");
+    ASSERT_EQ(gpg("-e -r rsa -o notes.gpg notes.txt").status, 0);
+    EXPECT_EQ(statusOf([&] { open("notes.gpg"); }), PgpStatus::notDecrypted);
+    EXPECT_EQ(keyUser->asked.size(), 1u);
+}
+
 TEST_F(PgpMessages, ArriveThroughPipes)
 {
     useKeys();

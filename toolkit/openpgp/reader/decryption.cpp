@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 namespace {
 
@@ -59,21 +60,24 @@ ZuPtr<CryptoKey> PGPExtractArchive::unwrapKeyPGP(ZuCertificateStore* store, unsi
 {
     if (!store || !packet)
         throw ZuException(ZuStatus::invalidArgument);
-    constexpr unsigned int openPgp = 2;
     ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> const certificates = store->getIterator(0);
     if (!certificates)
         throw ZuException(ZuStatus::missingObject);
+    // A key has a certificate for each name of its owner, who says only once that he doesn't unlock it.
+    std::set<unsigned long long> refused;
     while (ZuPtr<ZuCertificate> const certificate = certificates->next()) {
-        if (zuGetCertificateType(certificate) != openPgp)
+        auto* const recipient = interfaceOf<PGPCert>(+certificate);
+        if (!recipient || refused.contains(recipient->getKeyId()))
             continue;
         try {
-            if (ZuPtr<CryptoKey> const key =
-                    certificate->importKey(session_, packet, length, PGPCert::Key::openPgpForm))
+            if (ZuPtr<CryptoKey> const key = recipient->importKey(session_, packet, length, PGPCert::Key::openPgpForm))
                 return key;
         } catch (ZuException const& failure) {
             // The message may be for another key as well, whose passphrase is known.
             if (failure.getStatus() == ZuStatus::outOfMemory)
                 throw;
+            if (failure.getStatus() == ZuStatus::keyNotUnwrapped && recipient->hasPrivateKey())
+                refused.insert(recipient->getKeyId());
         }
     }
     return {};
