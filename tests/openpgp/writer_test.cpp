@@ -285,7 +285,10 @@ TEST_F(WrittenMessages, EndTheItemThatIsStillOpen)
     out->write("xt", 2);
     EXPECT_EQ(statusOf([&] { writer->addItemBegin(context, stat, nullptr, second, nullptr); }),
               ZuStatus::invalidTarget);
-    EXPECT_EQ(writer->save(context)->getItem(0, ZuItemFlag::any)->getSize(), 4u);
+    ZuPtr<ZuExtractArchive> const written = writer->save(context);
+    EXPECT_EQ(written->getItem(0, ZuItemFlag::any)->getSize(), 4u);
+    EXPECT_EQ(written->getItem(0, ZuItemFlag::any)->getCompressSize(),
+              std::filesystem::file_size(folder / "message.gpg"));
     EXPECT_EQ(gpg("-o - -d message.gpg").output, "text");
 }
 
