@@ -69,6 +69,36 @@ TEST_F(PgpMessages, OpenAsTheArchivesThatTheyHold)
     }
 }
 
+TEST_F(PgpMessages, AreReadByManyThreadsAtOnce)
+{
+    constexpr int threads = 4, rounds = 1000;
+
+    for (int i = 0; i < threads; ++i)
+        writeFile(folder / std::to_string(i), std::string(1000, static_cast<char>('a' + i)));
+    ASSERT_EQ(runCommand("cd " + folder.path().native() + " && tar cf files.tar 0 1 2 3").status, 0);
+    ASSERT_EQ(gpg("--store --armor --comment 'for everybody who reads it' -o files.gpg files.tar").status, 0);
+    ZuPtr<ZuExtractArchiveFile> const message = open("files.gpg");
+    std::atomic<int> right = 0;
+    auto const read = [&](int i) {
+        ZuPtr<ZuArchiveContext> const own = zuCreateArchiveContext(session);
+        ASSERT_TRUE(message->lock(own, ZU_LOCK_OWN_STREAM));
+        ZuArchiveItem* const item = message->findItem(std::to_wstring(i).c_str(), ZuItemFlag::file);
+        for (int round = 0; round < rounds; ++round) {
+            ZuPtr<ZuStream> const text = zuCreateMemoryStream(nullptr, 2000);
+            message->extractToStream(own, item, text, ZuExtractFlag::verify | 0x2);
+            text->seek(0, ZU_SEEK_BEGIN);
+            right += readText(text, 1000) == std::string(1000, static_cast<char>('a' + i));
+        }
+        message->unlock(own, ZU_LOCK_OWN_STREAM);
+    };
+    {
+        std::vector<std::jthread> readers;
+        for (int i = 0; i < threads; ++i)
+            readers.emplace_back(read, i);
+    }
+    EXPECT_EQ(right, threads * rounds);
+}
+
 // What gpg says of the same messages, with the keys that both have.
 constexpr struct {
     char const* what;

@@ -101,7 +101,7 @@ ZuPtr<ZuStream> PGPExtractArchive::decodeStream(ZuStream* stream, bool firstChar
         LineStream::create(stream, LineStream::trimsEnds | LineStream::holdsBackBase64, bufferSize);
     bool const hasKeys = skipFirstLine(*lines, firstCharRead);
     std::string const comment = readComment(*lines);
-    if (!comment.empty())
+    if (!comment.empty() && rootFolder_->getComment().empty())
         rootFolder_->setComment(wideFromNative(comment).c_str());
     return hasKeys ? ZuPtr<ZuStream>(makeObject<ArmoredKeys>(+lines)) : decodeLines(lines);
 }

@@ -71,7 +71,9 @@ ZuPtr<ZuStream> PGPExtractArchive::walkPackets(Walk& walk)
 
 PGPExtractArchive::PacketStart PGPExtractArchive::nextPacket(Walk& walk)
 {
-    PacketStart packet = std::exchange(firstPacket_, {});
+    PacketStart packet = firstPacket_;
+    if (packet.tag != PgpTag::none)
+        firstPacket_ = {};
     unsigned char first;
     if (packet.tag == PgpTag::none && walk.current->read(&first, 1) != 0) {
         packet.tag = pgpPacketTypeBehind(first, walk.current, walk.armorAllowed, packet.length, packet.definite);
