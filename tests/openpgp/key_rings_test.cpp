@@ -207,8 +207,9 @@ TEST_F(KeyRings, GrowByAppendingArmoredFiles)
 {
     TemporaryFolder const folder;
     std::string ring;
-    for (RawPackets const& part :
-         {key, RawPackets{sign(owner, 0x20, {key[rsaKey]})}, RawPackets{both.begin() + dsaKey, both.end()}}) {
+    // The revocation stands behind another key, and an older copy of its own follows.
+    RawPackets const other{both.begin() + dsaKey, both.end()}, revocation = {sign(owner, 0x20, {key[rsaKey]})};
+    for (RawPackets const& part : {key, other, revocation, key}) {
         writeFile(folder / "part", joined(part));
         ring += "-----BEGIN PGP PUBLIC KEY BLOCK-----\nVersion: 1\n\n" +
                 runCommand("base64 -w 64 " + (folder / "part").native()).output +
@@ -218,8 +219,9 @@ TEST_F(KeyRings, GrowByAppendingArmoredFiles)
     for (BaseCert* const each : load(ring))
         found.push_back(ownerOf(*each).substr(0, 6) + useOf(*each));
     std::ranges::sort(found);
-    EXPECT_EQ(found, (std::vector<std::string>{"Elgama encrypts", "Elgama signs", "Rivest encrypts revoked",
-                                               "Rivest signs revoked"}));
+    EXPECT_EQ(found,
+              (std::vector<std::string>{"Elgama encrypts", "Elgama signs", "Rivest encrypts revoked",
+                                        "Rivest encrypts revoked", "Rivest signs revoked", "Rivest signs revoked"}));
 }
 
 TEST_F(KeyRings, LetTheNewestSignatureDecide)
