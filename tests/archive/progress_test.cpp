@@ -127,6 +127,24 @@ TEST_F(Context, OpensAnArchiveOnceAndKeepsObjectsByName)
     EXPECT_EQ(context->getObject(L"name"), second);
 }
 
+TEST_F(Context, LetsArchivesGoWithTheLastObjectOfTheirs)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    add(context, writer, L"a", "x", itemOptions());
+    writer->saveFile(context, 0);
+    auto const openFiles = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); };
+    auto const before = openFiles();
+    ZuPtr<ZuExtractArchiveFile> opened =
+        zuOpenArchiveFile(context->getSession(), context, wide(archive).c_str(), ZU_ARCHIVE_DETECT, nullptr);
+    context->setArchiveObject(opened, L"first", context->getSession());
+    context->setArchiveObject(opened, L"second", context->getSession());
+    context->setArchiveObject(opened, L"first", nullptr);
+    context->setArchiveObject(opened, L"second", nullptr);
+    opened = nullptr;
+    EXPECT_EQ(openFiles(), before);
+}
+
 TEST_F(Context, ReadersTakeAStreamEach)
 {
     Files const files = {{"a", compressible(500'000)}, {"b", incompressible(500'000)}};

@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <future>
 #include <map>
 #include <set>
@@ -200,6 +201,27 @@ TEST_F(KeyRings, SeeARevocationWhereverItStands)
     RawPackets changed = key;
     changed.push_back(sign(owner, 0x28, {key[rsaKey], key[rsaSubkey]}));
     EXPECT_EQ(judged(changed), (Judged{"Rivest signs", "Rivest encrypts revoked"}));
+}
+
+TEST_F(KeyRings, GrowByAppendingArmoredFiles)
+{
+    TemporaryFolder const folder;
+    std::string ring;
+    // The revocation stands behind another key, and an older copy of its own follows.
+    RawPackets const other{both.begin() + dsaKey, both.end()}, revocation = {sign(owner, 0x20, {key[rsaKey]})};
+    for (RawPackets const& part : {key, other, revocation, key}) {
+        writeFile(folder / "part", joined(part));
+        ring += "-----BEGIN PGP PUBLIC KEY BLOCK-----\nVersion: 1\n\n" +
+                runCommand("base64 -w 64 " + (folder / "part").native()).output +
+                "=AAAA\n-----END PGP PUBLIC KEY BLOCK-----\n\n";
+    }
+    std::vector<std::string> found;
+    for (BaseCert* const each : load(ring))
+        found.push_back(ownerOf(*each).substr(0, 6) + useOf(*each));
+    std::ranges::sort(found);
+    EXPECT_EQ(found,
+              (std::vector<std::string>{"Elgama encrypts", "Elgama signs", "Rivest encrypts revoked",
+                                        "Rivest encrypts revoked", "Rivest signs revoked", "Rivest signs revoked"}));
 }
 
 TEST_F(KeyRings, LetTheNewestSignatureDecide)

@@ -69,6 +69,36 @@ TEST_F(PgpMessages, OpenAsTheArchivesThatTheyHold)
     }
 }
 
+TEST_F(PgpMessages, AreReadByManyThreadsAtOnce)
+{
+    constexpr int threads = 4, rounds = 1000;
+
+    for (int i = 0; i < threads; ++i)
+        writeFile(folder / std::to_string(i), std::string(1000, static_cast<char>('a' + i)));
+    ASSERT_EQ(runCommand("cd " + folder.path().native() + " && tar cf files.tar 0 1 2 3").status, 0);
+    ASSERT_EQ(gpg("--store --armor --comment 'for everybody who reads it' -o files.gpg files.tar").status, 0);
+    ZuPtr<ZuExtractArchiveFile> const message = open("files.gpg");
+    std::atomic<int> right = 0;
+    auto const read = [&](int i) {
+        ZuPtr<ZuArchiveContext> const own = zuCreateArchiveContext(session);
+        ASSERT_TRUE(message->lock(own, ZU_LOCK_OWN_STREAM));
+        ZuArchiveItem* const item = message->findItem(std::to_wstring(i).c_str(), ZuItemFlag::file);
+        for (int round = 0; round < rounds; ++round) {
+            ZuPtr<ZuStream> const text = zuCreateMemoryStream(nullptr, 2000);
+            message->extractToStream(own, item, text, ZuExtractFlag::verify | 0x2);
+            text->seek(0, ZU_SEEK_BEGIN);
+            right += readText(text, 1000) == std::string(1000, static_cast<char>('a' + i));
+        }
+        message->unlock(own, ZU_LOCK_OWN_STREAM);
+    };
+    {
+        std::vector<std::jthread> readers;
+        for (int i = 0; i < threads; ++i)
+            readers.emplace_back(read, i);
+    }
+    EXPECT_EQ(right, threads * rounds);
+}
+
 // What gpg says of the same messages, with the keys that both have.
 constexpr struct {
     char const* what;
@@ -186,6 +216,7 @@ TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
     } const cases[] = {
         {"its own", {announced, literal(""), ofNothing}, "Rivest <rsa@example.org>: good. "},
         {"its own, in front", {ofNothing, literal("")}, "Rivest <rsa@example.org>: good. "},
+        {"one of another file", {ofName}, "unknown signer. "},
         {"one of no text, before another",
          {announced, ofNothing, literal("text")},
          "unknown signer. bad. unknown signer. bad. "},
@@ -204,6 +235,19 @@ TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
         open("message.pgp");
         EXPECT_EQ(signatures->text, said) << what;
     }
+}
+
+TEST_F(PgpMessages, AskOnceForAKeyWithSeveralNames)
+{
+    useKeys();
+    std::vector<ZuPtr<PGPCert>> keys = keysOf(session, openPgpFile("secret_keys.gpg"));
+    for (PGPCert* const key : keysOf(session, openPgpFile("secret_keys.gpg")))
+        keys.emplace_back(key);
+    setKeys(keys);
+    writeFile(folder / "notes.txt", "text");
+    ASSERT_EQ(gpg("-e -r rsa -o notes.gpg notes.txt").status, 0);
+    EXPECT_EQ(statusOf([&] { open("notes.gpg"); }), PgpStatus::notDecrypted);
+    EXPECT_EQ(keyUser->asked.size(), 1u);
 }
 
 TEST_F(PgpMessages, ArriveThroughPipes)
@@ -347,40 +391,88 @@ TEST_F(PgpMessages, OpenWithTheRightPassphraseAfterAWrongOne)
     }
 }
 
+// As other programs write them: a cipher's number and a hash's, without a salt.
+std::string const protection = bytesOfHex("04090008");
+
+ZuPtr<CryptoKey> keyFrom(ZuArchiveContext* context, std::string password)
+{
+    unsigned int consumed = 0;
+    return zuGetPGPPassKey(context, reinterpret_cast<unsigned char const*>(protection.data()), 4, password.data(),
+                           consumed, false);
+}
+
+std::string encrypted(CryptoKey* key, std::string data)
+{
+    auto const size = static_cast<unsigned int>(data.size());
+    PgpCfbTransform::create(true, key)->transform(data.data(), size, data.data(), size, true);
+    return data;
+}
+
+std::string protectedPacket(ZuSession* session, CryptoKey* key, std::string const& packets, bool withCode)
+{
+    std::string data = std::string(18, 'x') + packets;
+    if (withCode) {
+        data += "\xD3\x14";
+        ZuPtr<ZuHash> const hash = zuCreateHash(session, ZU_HASH_SHA1);
+        hash->calculate(data.data(), static_cast<unsigned int>(data.size()));
+        ZuBuffer digest;
+        hash->getHashValue(digest);
+        data.append(reinterpret_cast<char*>(digest.bytes()), digest.size());
+    }
+    return "\xD2" + bigEndian(data.size() + 1, 1) + "\x01" + encrypted(key, data);
+}
+
 // Each encrypted packet has a code of its own: a good one must not stand for one that was cut off before.
 TEST_F(PgpMessages, AreOnlyWholeWithAllIntegrityCodes)
 {
-    std::string const protection = bytesOfHex("04090008");
-    std::string password = passphrase;
-    unsigned int consumed = 0;
-    ZuPtr<CryptoKey> const key = zuGetPGPPassKey(context, reinterpret_cast<unsigned char const*>(protection.data()), 4,
-                                                 password.data(), consumed, false);
-    auto const encrypted = [&](std::string const& packets, bool withCode) {
-        std::string data = std::string(18, 'x') + packets;
-        if (withCode) {
-            data += "\xD3\x14";
-            ZuPtr<ZuHash> const hash = zuCreateHash(session, ZU_HASH_SHA1);
-            hash->calculate(data.data(), static_cast<unsigned int>(data.size()));
-            ZuBuffer digest;
-            hash->getHashValue(digest);
-            data.append(reinterpret_cast<char*>(digest.bytes()), digest.size());
-        }
-        auto const size = static_cast<unsigned int>(data.size());
-        PgpCfbTransform::create(true, key)->transform(data.data(), size, data.data(), size, true);
-        return "\xD2" + bigEndian(size + 1, 1) + "\x01" + data;
-    };
+    ZuPtr<CryptoKey> const key = keyFrom(context, passphrase);
     std::string const start = bytesOfHex("c304") + protection;
     std::string const text = bytesOfHex("cb0762000000000041"), marker = bytesOfHex("ca03504750");
+    auto const packet = [&](std::string const& packets, bool withCode) {
+        return protectedPacket(session, key, packets, withCode);
+    };
     std::pair<std::string, unsigned int> const cases[] = {
-        {encrypted(text, true), 0},
-        {encrypted(text, true) + encrypted(marker, true), 0},
-        {encrypted(text, false), PgpStatus::notDecrypted},
-        {encrypted(text, false) + encrypted(marker, true), PgpStatus::notDecrypted},
+        {packet(text, true), 0},
+        {packet(text, true) + packet(marker, true), 0},
+        {packet(text, false), PgpStatus::notDecrypted},
+        {packet(text, false) + packet(marker, true), PgpStatus::notDecrypted},
     };
     for (auto const& [packets, status] : cases) {
         writeFile(folder / "message.pgp", start + packets);
         user->answers = {passphrase};
         EXPECT_EQ(statusOf([&] { open("message.pgp"); }), status) << packets.size();
+    }
+}
+
+// One passphrase in 256 seems to open the key of another: only the data show that it didn't.
+TEST_F(PgpMessages, OpenWithEachOfTheirPassphrases)
+{
+    ZuPtr<CryptoKey> const key = keyFrom(context, passphrase);
+    std::string const seeminglyRight = protection + encrypted(key, '\x09' + std::string(32, 'y'));
+    std::string const text = bytesOfHex("cb0762000000000041");
+    std::string plain = std::string(18, 'x');
+    std::string older = encrypted(key, plain);
+    // Behind the prefix the cipher starts anew.
+    std::string rest = text;
+    PgpCfbTransform::create(true, key, {reinterpret_cast<unsigned char const*>(older.data()) + 2, 16})
+        ->transform(rest.data(), 9, rest.data(), 9, true);
+    for (std::string const& data : {protectedPacket(session, key, text, true), "\xC9\x1B" + older + rest}) {
+        for (unsigned int const others : {0, 1, 3}) {
+            std::string message;
+            for (unsigned int i = 0; i < others; ++i)
+                message += "\xC3\x25" + seeminglyRight;
+            writeFile(folder / "message.pgp", message + "\xC3\x04" + protection + data);
+            user->asked = 0;
+            user->answers.assign(others + 1, passphrase);
+            EXPECT_EQ(statusOf([&] { open("message.pgp"); }), 0u) << others;
+            EXPECT_EQ(user->asked, others + 1);
+            // Nobody is asked again once the right one was found.
+            writeFile(folder / "message.pgp", "\xC3\x04" + protection + message + data);
+            user->asked = 0;
+            user->answers = {passphrase};
+            EXPECT_EQ(statusOf([&] { open("message.pgp"); }), 0u) << others;
+            EXPECT_EQ(user->asked, 1u);
+        }
     }
 }
 

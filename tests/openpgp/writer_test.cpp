@@ -286,7 +286,10 @@ TEST_F(WrittenMessages, EndTheItemThatIsStillOpen)
     out->write("xt", 2);
     EXPECT_EQ(statusOf([&] { writer->addItemBegin(context, stat, nullptr, second, nullptr); }),
               ZuStatus::invalidTarget);
-    EXPECT_EQ(writer->save(context)->getItem(0, ZuItemFlag::any)->getSize(), 4u);
+    ZuPtr<ZuExtractArchive> const written = writer->save(context);
+    EXPECT_EQ(written->getItem(0, ZuItemFlag::any)->getSize(), 4u);
+    EXPECT_EQ(written->getItem(0, ZuItemFlag::any)->getCompressSize(),
+              std::filesystem::file_size(folder / "message.gpg"));
     EXPECT_EQ(gpg("-o - -d message.gpg").output, "text");
 }
 
@@ -395,6 +398,27 @@ TEST_F(WrittenMessages, FindTheSessionsKeysInAllThreads)
         CommandResult const opened = gpg("--status-fd 2 -o out -d " + std::to_string(i) + ".gpg", "secret");
         EXPECT_NE(opened.output.find("GOODSIG"), std::string::npos) << opened.output;
     }
+}
+
+// The primary key lies in a safe, as gpg advises: a subkey signs.
+TEST_F(WrittenMessages, AreSignedByTheKeyThatIsThere)
+{
+    constexpr unsigned int ownKeys = 0xF0001;
+    ASSERT_EQ(gpg("--quick-gen-key 'Ann <ann@example.org>' rsa1024 cert,sign 0").status, 0);
+    std::string const listed = gpg("--list-keys --with-colons").output;
+    std::string const before = "fpr:::::::::";
+    std::string const fingerprint = listed.substr(listed.find(before) + before.size(), 40);
+    ASSERT_EQ(gpg("--quick-add-key " + fingerprint + " rsa1024 sign 1y").status, 0);
+    ASSERT_EQ(gpg("-o secret --export-secret-subkeys").status, 0);
+    session->setPath(pathOf("secret").c_str(), ZuSession::secretKeyRing);
+    keyUser->answers = {passphrase};
+    writeFile(folder / "notes.txt", "text");
+    ZuPtr<ZuArchiveOptions> const wanted = options(0);
+    wanted->addSignature(zuCreateCertificateStore(session, ownKeys, nullptr)
+                             ->findBySubject(L"ann@example.org", ZuSubjectSearch::email | ZuSubjectSearch::toSign),
+                         ZU_HASH_SHA256, nullptr, 0);
+    ASSERT_EQ(statusOf([&] { write("message.gpg", {"notes.txt"}, wanted); }), 0u);
+    EXPECT_NE(gpg("--status-fd 2 -o - -d message.gpg").output.find("GOODSIG"), std::string::npos);
 }
 
 // Whoever changes a file in an encrypted message doesn't mean to publish the others.

@@ -130,10 +130,17 @@ ZuPtr<ZuObject> ArchiveContext::getArchiveObject(ZuArchiveRootFolder* root, wcha
 
 ZuPtr<ZuObject> ArchiveContext::setArchiveObject(ZuArchiveRootFolder* root, wchar_t const* name, ZuObject* object)
 {
+    // Destroyed without the lock.
+    decltype(archiveObjects_)::node_type unused;
     std::lock_guard const lock(mutex_);
-    if (!object && !archiveObjects_.contains(root))
+    auto const archive = object ? archiveObjects_.try_emplace(root).first : archiveObjects_.find(root);
+    if (archive == archiveObjects_.end())
         return {};
-    return exchange(archiveObjects_[root], std::wstring(name), object);
+    ZuPtr<ZuObject> const old = exchange(archive->second, std::wstring(name), object);
+    // The entry keeps the archive, and with it its file, open.
+    if (archive->second.empty())
+        unused = archiveObjects_.extract(archive);
+    return old;
 }
 
 ZuPtr<ZuStream> ArchiveContext::getArchiveStream(ZuArchiveRootFolder* root)

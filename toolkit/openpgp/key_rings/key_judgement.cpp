@@ -111,12 +111,7 @@ bool KeyJudgement::isGood(PGPCert::Packet* covered, PGPCert::Packet* signature, 
     if (packets.front() != covered)
         packets.emplace_back(covered);
     packets.emplace_back(signature);
-    try {
-        return verify_(packets, static_cast<unsigned int>(packets.size() - 1), certificate);
-    } catch (ZuException const& e) {
-        rethrowLackOfMemory(e);
-        return false;
-    }
+    return verify_(packets, static_cast<unsigned int>(packets.size() - 1), certificate);
 }
 
 void KeyJudgement::addSubkey(PGPCert::Packet* packet, Findings const& findings)

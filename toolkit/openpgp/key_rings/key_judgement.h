@@ -13,11 +13,13 @@
 class KeyJudgement {
 public:
     using Packets = std::vector<ZuPtr<PGPCert::Packet>>;
-    // Whether the certificate's key made the signature at index of the packets. It may throw.
+    // Whether the certificate's key made the signature at index of the packets.
     using Verifier = std::function<bool(Packets const& packets, unsigned int index, PGPCert* certificate)>;
 
+    // A key that is marked as revoked already stays so.
     KeyJudgement(ZuSession* session, PGPCert* primary, Verifier verify)
-        : session_(session), primary_(primary), verify_(std::move(verify))
+        : session_(session), primary_(primary), verify_(std::move(verify)),
+          isRevoked_(primary->getTrustFlags() & PgpTrustFlag::revoked)
     {
     }
 
@@ -48,7 +50,7 @@ private:
     ZuPtr<ZuSession> session_;
     ZuPtr<PGPCert> primary_;
     Verifier verify_;
-    bool isRevoked_ = false;
+    bool isRevoked_;
     std::vector<ZuPtr<PGPCert>> subkeys_;
     Packets userIds_;
     // Those that decide on the primary key: its own and those of the user ids.

@@ -1,6 +1,7 @@
 #include "openpgp/keys/key_material.h"
 
 #include "crypto/provider/openssl_binding.h"
+#include "openpgp/keys/string_to_key.h"
 #include "openpgp/packets/algorithm_ids.h"
 #include "openpgp/packets/big_numbers.h"
 #include "openpgp/packets/packet_header.h"
@@ -90,7 +91,8 @@ void PGPCert::Key::calculateId(ZuSession* session)
 
 bool PGPCert::Key::realHasPrivateKey() const
 {
-    return packet_ && (packet_->getTag() == PgpTag::secretKey || packet_->getTag() == PgpTag::secretSubkey);
+    return packet_ && (packet_->getTag() == PgpTag::secretKey || packet_->getTag() == PgpTag::secretSubkey) &&
+           !isKeptElsewhere(packet_->getBody().subspan(public_.size));
 }
 
 EVP_PKEY* PGPCert::Key::openSslKey() const

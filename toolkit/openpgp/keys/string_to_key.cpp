@@ -148,6 +148,13 @@ ZuPtr<CryptoKey> zuGetPGPPassKey(ZuArchiveContext* context, unsigned char const*
     return zuGetProvider(context)->createKey(cipher, key.bytes(), keyLength, 0, 1);
 }
 
+bool isKeptElsewhere(std::span<unsigned char const> secretPart)
+{
+    constexpr unsigned char mark = 101;
+    return secretPart.size() > specifierOffset && secretPart[0] >= firstWithSpecifier &&
+           secretPart[specifierOffset] == mark;
+}
+
 void requireKnownProtection(std::span<unsigned char const> secretPart)
 {
     bool const oldForm = !secretPart.empty() && secretPart[0] < firstWithSpecifier;

@@ -17,6 +17,7 @@ bool zuDecodeS2K(ZuSession* session, unsigned char* key, unsigned int& specifier
 ZuPtr<CryptoKey> zuGetPGPPassKey(ZuArchiveContext* context, unsigned char const* protection, unsigned int available,
                                  char* passphrase, unsigned int& consumed, bool secretKey);
 
-// Throws what zuGetPGPPassKey would for the secret part of a key, so that nobody is asked for a passphrase in vain:
-// some exported keys have only a mark where their secret part was.
+// gpg leaves only a mark where the secret part of a key was that it doesn't export, or that lies on a card.
+bool isKeptElsewhere(std::span<unsigned char const> secretPart);
+// Throws what zuGetPGPPassKey would for the secret part of a key, so that nobody is asked for a passphrase in vain.
 void requireKnownProtection(std::span<unsigned char const> secretPart);

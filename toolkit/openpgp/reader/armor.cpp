@@ -13,13 +13,14 @@ namespace {
 constexpr unsigned int bufferSize = 4096;
 constexpr unsigned int lineSize = 1024;
 
-constexpr std::string_view firstLines[] = {
-    "-----BEGIN PGP MESSAGE-----",
+constexpr std::string_view messageLine = "-----BEGIN PGP MESSAGE-----";
+constexpr std::string_view keyLines[] = {
     "-----BEGIN PGP PUBLIC KEY BLOCK-----",
     "-----BEGIN PGP PRIVATE KEY BLOCK-----",
 };
 
-void skipFirstLine(LineStream& lines, bool firstCharRead)
+// Whether keys follow.
+bool skipFirstLine(LineStream& lines, bool firstCharRead)
 {
     char line[lineSize];
     unsigned int length = 0;
@@ -27,11 +28,13 @@ void skipFirstLine(LineStream& lines, bool firstCharRead)
         if (lines.getStat(nullptr) & ZuStreamState::atEnd)
             throw ZuException(ZuStatus::invalidArgument);
     }
-    bool const isKnown = std::ranges::any_of(firstLines, [&](std::string_view text) {
+    auto const isLine = [&](std::string_view text) {
         return std::string_view(line, length) == text.substr(firstCharRead ? 1 : 0);
-    });
-    if (!isKnown)
+    };
+    bool const hasKeys = std::ranges::any_of(keyLines, isLine);
+    if (!hasKeys && !isLine(messageLine))
         throw ZuException(ZuStatus::invalidArgument);
+    return hasKeys;
 }
 
 // The comment may go over several lines, and break within a character.
@@ -48,6 +51,45 @@ std::string readComment(LineStream& lines)
     return comment;
 }
 
+ZuPtr<ZuStream> decodeLines(LineStream* lines)
+{
+    return DecodeStream::create(lines, ZU_ENCODE_RADIX64, bufferSize);
+}
+
+// People append exported keys, and what revokes them, to a file that holds some already. Each part has an armor of its
+// own; their packets belong together.
+class ArmoredKeys : public FilteredStream {
+public:
+    explicit ArmoredKeys(LineStream* lines) : FilteredStream(decodeLines(lines)), lines_(lines) {}
+
+    unsigned int read(void* buffer, unsigned int size) override
+    {
+        unsigned int count = 0;
+        do
+            count = openParent().read(buffer, size);
+        while (count == 0 && beginNext());
+        return count;
+    }
+    unsigned int write(void const*, unsigned int) override { throw ZuException(ZuStatus::cannotWrite); }
+
+private:
+    bool beginNext()
+    {
+        char line[lineSize];
+        while (!(lines_->getStat(nullptr) & ZuStreamState::atEnd)) {
+            unsigned int const length = lines_->read(line, lineSize);
+            if (std::ranges::find(keyLines, std::string_view(line, length)) == std::end(keyLines))
+                continue;
+            readComment(*lines_);
+            parent_ = decodeLines(lines_);
+            return true;
+        }
+        return false;
+    }
+
+    ZuPtr<LineStream> lines_;
+};
+
 } // namespace
 
 // The checksum behind the data isn't looked at: newer programs leave it out.
@@ -57,9 +99,9 @@ ZuPtr<ZuStream> PGPExtractArchive::decodeStream(ZuStream* stream, bool firstChar
         throw ZuException(ZuStatus::missingObject);
     ZuPtr<LineStream> const lines =
         LineStream::create(stream, LineStream::trimsEnds | LineStream::holdsBackBase64, bufferSize);
-    skipFirstLine(*lines, firstCharRead);
+    bool const hasKeys = skipFirstLine(*lines, firstCharRead);
     std::string const comment = readComment(*lines);
-    if (!comment.empty())
+    if (!comment.empty() && rootFolder_->getComment().empty())
         rootFolder_->setComment(wideFromNative(comment).c_str());
-    return DecodeStream::create(lines, ZU_ENCODE_RADIX64, bufferSize);
+    return hasKeys ? ZuPtr<ZuStream>(makeObject<ArmoredKeys>(+lines)) : decodeLines(lines);
 }

@@ -1,20 +1,37 @@
 #include "openpgp/reader/packet_walk.h"
 
+#include "foundation/streams/buffer_window_stream.h"
 #include "openpgp/keys/key_lookup.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/keys/string_to_key.h"
 #include "openpgp/packets/algorithm_ids.h"
 #include "openpgp/packets/cfb_transform.h"
+#include "openpgp/packets/packet_header.h"
 #include "zip/crypto/transform_stream.h"
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 namespace {
 
 ZuPtr<CryptoKey> sessionKeyOf(ZuArchiveContext* context, ZuArchiveRootFolder* reader)
 {
     return PgpWalkObject::find<CryptoKey>(context, reader, PgpWalkObject::sessionKey);
+}
+
+void keepSpareKey(ZuArchiveContext* context, ZuArchiveRootFolder* reader, unsigned int tag, ZuBuffer packet)
+{
+    // The longest keys fit, and more recipients than anybody has.
+    constexpr std::size_t longest = 8192, most = 1000;
+
+    auto spares = PgpWalkObject::find<SpareSessionKeys>(context, reader, PgpWalkObject::spareKeys);
+    if (!spares) {
+        spares = makeObject<SpareSessionKeys>();
+        context->setArchiveObject(reader, PgpWalkObject::spareKeys, spares);
+    }
+    if (packet.size() <= longest && spares->size() < most)
+        spares->push({tag, std::move(packet)});
 }
 
 } // namespace
@@ -28,9 +45,9 @@ void PGPExtractArchive::unwrapKey(ZuArchiveContext* context, ZuStream* body, uns
         throw ZuException(ZuStatus::missingObject);
     if (length < shortest)
         throw ZuException(ZuStatus::invalidArgument);
-    ZuBuffer const packet = readExactly(body, length, ZuStatus::invalidArgument);
+    ZuBuffer packet = readExactly(body, length, ZuStatus::invalidArgument);
     if (sessionKeyOf(context, this))
-        return;
+        return keepSpareKey(context, this, PgpTag::publicKeySessionKey, std::move(packet));
     ZuPtr<ZuCertificateStore> const store = zuGetStore(context, true);
     if (!store)
         return;
@@ -43,21 +60,24 @@ ZuPtr<CryptoKey> PGPExtractArchive::unwrapKeyPGP(ZuCertificateStore* store, unsi
 {
     if (!store || !packet)
         throw ZuException(ZuStatus::invalidArgument);
-    constexpr unsigned int openPgp = 2;
     ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> const certificates = store->getIterator(0);
     if (!certificates)
         throw ZuException(ZuStatus::missingObject);
+    // A key has a certificate for each name of its owner, who says only once that he doesn't unlock it.
+    std::set<unsigned long long> refused;
     while (ZuPtr<ZuCertificate> const certificate = certificates->next()) {
-        if (zuGetCertificateType(certificate) != openPgp)
+        auto* const recipient = interfaceOf<PGPCert>(+certificate);
+        if (!recipient || refused.contains(recipient->getKeyId()))
             continue;
         try {
-            if (ZuPtr<CryptoKey> const key =
-                    certificate->importKey(session_, packet, length, PGPCert::Key::openPgpForm))
+            if (ZuPtr<CryptoKey> const key = recipient->importKey(session_, packet, length, PGPCert::Key::openPgpForm))
                 return key;
         } catch (ZuException const& failure) {
             // The message may be for another key as well, whose passphrase is known.
             if (failure.getStatus() == ZuStatus::outOfMemory)
                 throw;
+            if (failure.getStatus() == ZuStatus::keyNotUnwrapped && recipient->hasPrivateKey())
+                refused.insert(recipient->getKeyId());
         }
     }
     return {};
@@ -86,8 +106,12 @@ ZuPtr<CryptoKey> decryptSessionKey(CryptoProvider& provider, CryptoKey* passphra
     try {
         unsigned int keyLength = 0;
         unsigned short const cipher = zuPGPCrypt2CALG(plain.bytes()[0], keyLength);
-        if (keyLength == size - 1)
-            return provider.createKey(cipher, plain.bytes() + 1, keyLength, 0, 1);
+        if (keyLength != size - 1)
+            return {};
+        ZuPtr<CryptoKey> const key = provider.createKey(cipher, plain.bytes() + 1, keyLength, 0, 1);
+        // Some ciphers have a number, but aren't there.
+        PgpCfbTransform::create(false, key);
+        return key;
     } catch (ZuException const& failure) {
         if (failure.getStatus() != ZuStatus::unknownAlgorithm)
             throw;
@@ -124,10 +148,12 @@ void PGPExtractArchive::unwrapSymKey(ZuArchiveContext* context, ZuStream* body, 
         throw ZuException(ZuStatus::missingObject);
     if (length < shortest)
         throw ZuException(ZuStatus::invalidArgument);
-    ZuBuffer const packet = readExactly(body, length, ZuStatus::invalidArgument);
+    ZuBuffer packet = readExactly(body, length, ZuStatus::invalidArgument);
     // Other versions go with encrypted data that can't be read here: nobody should type a passphrase for them.
-    if (packet.bytes()[0] != knownVersion || sessionKeyOf(context, this))
+    if (packet.bytes()[0] != knownVersion)
         return;
+    if (sessionKeyOf(context, this))
+        return keepSpareKey(context, this, PgpTag::passphraseSessionKey, std::move(packet));
     unsigned int const header = headerLength(packet.span());
     ZuPtr<ZuPasswordListener> const listener = context->getPasswordListener();
     if (!listener)
@@ -161,7 +187,35 @@ void readPrefixBytes(ZuStream* stream, Prefix& prefix, unsigned int blockSize)
         throw ZuException(ZuStatus::invalidArgument);
 }
 
+// Goes back to where the data begin. encrypted keeps their prefix.
+bool opensData(CryptoKey* key, BufferWindowStream& data, Prefix& encrypted)
+{
+    unsigned int const blockSize = key->getIVSize();
+    readPrefixBytes(&data, encrypted, blockSize);
+    data.seek(-static_cast<long long>(blockSize + repeated), ZU_SEEK_CURRENT, zuCurrentSegment);
+    Prefix plain{};
+    PgpCfbTransform::create(false, key)
+        ->transform(encrypted.data(), blockSize + repeated, plain.data(), plain.size(), true);
+    return repeatsItself(plain, blockSize);
+}
+
 } // namespace
+
+ZuPtr<CryptoKey> PGPExtractArchive::nextSessionKey(ZuArchiveContext* context)
+{
+    context->setArchiveObject(this, PgpWalkObject::sessionKey, nullptr);
+    auto const spares = PgpWalkObject::find<SpareSessionKeys>(context, this, PgpWalkObject::spareKeys);
+    while (spares && !spares->empty() && !sessionKeyOf(context, this)) {
+        auto [tag, packet] = std::move(spares->front());
+        spares->pop();
+        ZuPtr<ZuStream> const body = zuCreateMemoryStream(packet.bytes(), packet.size());
+        if (tag == PgpTag::publicKeySessionKey)
+            unwrapKey(context, body, packet.size());
+        else
+            unwrapSymKey(context, body, packet.size());
+    }
+    return sessionKeyOf(context, this);
+}
 
 ZuPtr<ZuStream> PGPExtractArchive::getEncrypted(ZuArchiveContext* context, ZuStream* body, unsigned int& blockSize,
                                                 bool resync)
@@ -170,24 +224,23 @@ ZuPtr<ZuStream> PGPExtractArchive::getEncrypted(ZuArchiveContext* context, ZuStr
 
     if (!context || !body)
         throw ZuException(ZuStatus::missingObject);
-    ZuPtr<CryptoKey> const key = sessionKeyOf(context, this);
+    Prefix encrypted;
+    ZuPtr<BufferWindowStream> const data = BufferWindowStream::create(body, encrypted.size());
+    ZuPtr<CryptoKey> key = sessionKeyOf(context, this);
+    // With a wrong passphrase, one key in 256 looks right until now.
+    while (key && !opensData(key, *data, encrypted))
+        key = nextSessionKey(context);
     if (!key)
         throw ZuException(PgpStatus::notDecrypted);
     cipher_ = static_cast<ZU_ENCRYPT_METHOD>(key->getAlgorithm()->id());
     blockSize = key->getIVSize();
     std::span<unsigned char const> iv;
-    Prefix encrypted;
     if (resync) {
         // RFC 4880, 13.9: behind the prefix the cipher starts anew from what it last gave.
-        readPrefixBytes(body, encrypted, blockSize);
-        Prefix plain{};
-        PgpCfbTransform::create(false, key)
-            ->transform(encrypted.data(), blockSize + repeated, plain.data(), plain.size(), true);
-        if (!repeatsItself(plain, blockSize))
-            throw ZuException(PgpStatus::notDecrypted);
+        data->seek(blockSize + repeated, ZU_SEEK_CURRENT, zuCurrentSegment);
         iv = std::span(encrypted).subspan(repeated, blockSize);
     }
-    return TransformStream::create(PgpCfbTransform::create(false, key, iv), body, bufferSize);
+    return TransformStream::create(PgpCfbTransform::create(false, key, iv), data, bufferSize);
 }
 
 bool PGPExtractArchive::readPrefix(ZuStream* stream, unsigned int blockSize)

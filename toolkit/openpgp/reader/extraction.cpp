@@ -1,6 +1,30 @@
 #include "openpgp/reader/packet_walk.h"
 
 #include "foundation/streams/extract_item_stream.h"
+#include "openpgp/packets/packet_header.h"
+
+namespace {
+
+// Gives the reader of a TAR archive the data that this context reads. Other threads use the same reader with theirs.
+class TarData {
+public:
+    TarData(ZuArchiveContext* context, ExtractArchive& reader, ZuStream* data)
+        : context_(ownContext(context)), reader_(reader)
+    {
+        if (!context_)
+            throw ZuException(ZuStatus::invalidArgument);
+        context_->setArchiveStream(&reader, data);
+    }
+    ~TarData() { context_->setArchiveStream(&reader_, nullptr); }
+    TarData(TarData const&) = delete;
+    TarData& operator=(TarData const&) = delete;
+
+private:
+    ArchiveContext* const context_;
+    ExtractArchive& reader_;
+};
+
+} // namespace
 
 ZuPtr<ZuStream> PGPExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
 {
@@ -12,8 +36,11 @@ ZuPtr<ZuStream> PGPExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     }
     if (!(archiveFlags_ & ZuArchiveFlag::sequential)) {
         stream->seek(0, ZU_SEEK_BEGIN);
-        firstPacket_ = {};
-        armorStream_ = nullptr;
+        // Of a message that wasn't listed.
+        if (firstPacket_.tag != PgpTag::none) {
+            firstPacket_ = {};
+            armorStream_ = nullptr;
+        }
     } else if (flags & ZuExtractFlag::raw) {
         // Its first bytes were read to find out what it is.
         throw ZuException(ZuStatus::cannotSeek);
@@ -27,7 +54,7 @@ ZuPtr<ZuStream> PGPExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     // The streams that decrypt have the key by now.
     context->setArchiveObject(this, PgpWalkObject::sessionKey, nullptr);
     if (isFromTar(item)) {
-        attachToTar(*tarReader_, data);
+        TarData const attached(context, *tarReader_, data);
         return tarReader_->extractStream(context, item, flags);
     }
     return ExtractArchiveItemStream::create(data, item, flags, nullptr, nullptr, nullptr);
@@ -64,8 +91,11 @@ unsigned int PGPExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtr
     if (tarReader_) {
         if (!data)
             data = extractStream(context, item_, flags);
-        attachToTar(*tarReader_, data);
-        unsigned int const count = tarReader_->extractArchive(context, callback, userData, flags);
+        unsigned int count = 0;
+        {
+            TarData const attached(context, *tarReader_, data);
+            count = tarReader_->extractArchive(context, callback, userData, flags);
+        }
         extractVerify(context, item_, data, nullptr);
         return count;
     }

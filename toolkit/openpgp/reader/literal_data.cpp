@@ -17,7 +17,9 @@ ZuPtr<ZuStream> PGPExtractArchive::readLiteral(Walk& walk, PacketStart const& pa
     if (std::exchange(walk.hadLiteral, true))
         throw ZuException(ZuStatus::invalidArgument);
     unsigned int dataLength = 0;
-    item_ = loadPGPItem(walk.current, packet.length, packet.definite, dataLength);
+    ZuPtr<PGPArchiveItem> const item = loadPGPItem(walk.current, packet.length, packet.definite, dataLength);
+    if (!item_)
+        item_ = item;
     ZuPtr<ZuStream> const body = getBody(walk.current, dataLength, packet.definite);
     ZuPtr<ZuStream> const data = hashData(walk.context, body);
     bool const isSequential = archiveFlags_ & ZuArchiveFlag::sequential;
@@ -55,8 +57,9 @@ ZuPtr<PGPArchiveItem> PGPExtractArchive::loadPGPItem(ZuStream* stream, unsigned 
     dataLength = length == pgpOpenLength ? length : length - nameLength - fixedSize;
 
     ZuPtr<PGPArchiveItem> const item = item_ ? item_ : PGPArchiveItem::create();
-    // In the tree it stands under its name, and whoever extracts it has chosen it by that.
-    if (item->getParentFolder())
+    // In the tree it stands under its name, and whoever extracts it has chosen it by that. Once a message is listed,
+    // several threads may read it.
+    if (item->getParentFolder() || tarReader_)
         return item;
     if (start[0] != 'b')
         item->setFlags(PGPArchiveItem::text, 0);

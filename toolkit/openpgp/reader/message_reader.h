@@ -82,7 +82,7 @@ private:
     void readPacket(Walk& walk, PacketStart const& packet);
     void leaveLayer(Walk& walk);
     void leaveLiteral(Walk& walk);
-    void endMessage(ZuArchiveContext* context);
+    void endMessage(Walk const& walk);
     void enterProtectedData(Walk& walk, PacketStart const& packet);
     void checkIntegrity(Walk& walk);
     ZuPtr<ZuStream> getBody(ZuStream* stream, unsigned long long length, bool definite);
@@ -104,10 +104,12 @@ private:
     // compressed_data.cpp
     ZuPtr<ZuStream> getCompressed(ZuArchiveContext* context, ZuStream* body, ZuStream* outer);
 
-    // decryption.cpp. The first session key that is found stays for the message.
+    // decryption.cpp. The first session key that is found stays for the message, if it opens the data.
     void unwrapKey(ZuArchiveContext* context, ZuStream* body, unsigned int length);
     ZuPtr<CryptoKey> unwrapKeyPGP(ZuCertificateStore* store, unsigned char const* packet, unsigned int length);
     void unwrapSymKey(ZuArchiveContext* context, ZuStream* body, unsigned int length);
+    // In place of one that was wrong; empty when there is none left.
+    ZuPtr<CryptoKey> nextSessionKey(ZuArchiveContext* context);
     ZuPtr<ZuStream> getEncrypted(ZuArchiveContext* context, ZuStream* body, unsigned int& blockSize, bool resync);
     bool readPrefix(ZuStream* stream, unsigned int blockSize);
 
@@ -136,7 +138,7 @@ private:
 
     // signature_report.cpp
     void reportSignStatus(ZuArchiveContext* context, ZuCertificate* signer, bool valid, bool outdated = false);
-    void reportMissingSignatures(ZuArchiveContext* context);
+    void reportMissingSignatures(ZuArchiveContext* context, bool hadData);
 
     // key_packets.cpp. Takes one key with all that belongs to it, and leaves the packet behind; true when that is the
     // beginning of another one.

@@ -22,8 +22,11 @@ void PGPExtractArchive::initialize(ZuSession* session, ZuArchiveOptions* archive
     // The writer's tree isn't loaded again. It is that of the message, or of the TAR archive in it.
     if (stream && rootFolder) {
         item_ = interfaceOf<PGPArchiveItem>(rootFolder->getItem(0, ZuItemFlag::any));
-        if (!item_ && (tarReader_ = newTarReader()))
+        if (!item_ && (tarReader_ = newTarReader())) {
+            item_ = PGPArchiveItem::create();
             tarReader_->initialize(session, archiveOptions, itemOptions, stream, rootFolder);
+            tarReader_->setArchiveFlags(tarReader_->getArchiveFlags() | ZuArchiveFlag::solid);
+        }
         if (auto* const written = interfaceOf<ZuArchiveOptionsCD>(archiveOptions))
             cipher_ = written->getEncryptMethod(nullptr, nullptr);
     }
@@ -44,6 +47,9 @@ bool PGPExtractArchive::initializeStream(ZuStream* stream)
 {
     if (!ExtractArchive::initializeStream(stream))
         return false;
+    // What was just written isn't listed, and each extraction begins at the start.
+    if (item_)
+        return true;
     firstPacket_.tag = zuGetPGPPacketType(stream, true, firstPacket_.length, firstPacket_.definite);
     if (firstPacket_.tag == PgpTag::armor)
         armorStream_ = decodeStream(stream, true);

@@ -63,7 +63,7 @@ ZuPtr<ZuStream> PGPExtractArchive::walkPackets(Walk& walk)
         } else if (!walk.layers->empty()) {
             leaveLayer(walk);
         } else {
-            endMessage(walk.context);
+            endMessage(walk);
             return {};
         }
     }
@@ -71,7 +71,9 @@ ZuPtr<ZuStream> PGPExtractArchive::walkPackets(Walk& walk)
 
 PGPExtractArchive::PacketStart PGPExtractArchive::nextPacket(Walk& walk)
 {
-    PacketStart packet = std::exchange(firstPacket_, {});
+    PacketStart packet = firstPacket_;
+    if (packet.tag != PgpTag::none)
+        firstPacket_ = {};
     unsigned char first;
     if (packet.tag == PgpTag::none && walk.current->read(&first, 1) != 0) {
         packet.tag = pgpPacketTypeBehind(first, walk.current, walk.armorAllowed, packet.length, packet.definite);
@@ -184,11 +186,11 @@ void PGPExtractArchive::leaveLiteral(Walk& walk)
     walk.hadLiteral = true;
 }
 
-void PGPExtractArchive::endMessage(ZuArchiveContext* context)
+void PGPExtractArchive::endMessage(Walk const& walk)
 {
-    bool const isUnchecked = PgpWalkObject::find<StreamWithHash>(context, this, PgpWalkObject::protectedData);
-    reportMissingSignatures(context);
-    forgetWalk(context);
+    bool const isUnchecked = PgpWalkObject::find<StreamWithHash>(walk.context, this, PgpWalkObject::protectedData);
+    reportMissingSignatures(walk.context, walk.hadLiteral);
+    forgetWalk(walk.context);
     if (isUnchecked)
         throw ZuException(PgpStatus::notDecrypted);
 }
@@ -210,8 +212,7 @@ void PGPExtractArchive::enterProtectedData(Walk& walk, PacketStart const& packet
         throw ZuException(PgpStatus::notDecrypted);
     // A decoder must be able to give back the integrity code, which follows right behind its data.
     ZuPtr<ZuStream> const window = BufferWindowStream::create(hashed, windowSize);
-    if (!readPrefix(window, blockSize))
-        throw ZuException(PgpStatus::notDecrypted);
+    readPrefix(window, blockSize);
     walk.enter(packet.hasEnd() ? +body : nullptr, window);
 }
 

@@ -7,6 +7,8 @@
 
 #include <Brimcore/archive/archive_context.h>
 
+#include <queue>
+
 // What is kept in the archive context, under the reader, until the message has ended: the literal data in its midst are
 // read by somebody else.
 namespace PgpWalkObject {
@@ -21,9 +23,10 @@ inline constexpr wchar_t const* exactHashes = L"ZuHashVector.exact";
 // Waits for its integrity code.
 inline constexpr wchar_t const* protectedData = L"ZuStreamWithHash";
 inline constexpr wchar_t const* sessionKey = L"ZuCryptoKey";
+inline constexpr wchar_t const* spareKeys = L"ZuSpareKeys";
 
 inline constexpr wchar_t const* all[] = {layers,      signatures,    binaryHashes, textHashes,
-                                         exactHashes, protectedData, sessionKey};
+                                         exactHashes, protectedData, sessionKey,   spareKeys};
 
 // Empty, too, when the object there is of another class.
 template <class T>
@@ -34,6 +37,9 @@ ZuPtr<T> find(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t co
 }
 
 } // namespace PgpWalkObject
+
+// Tags and bodies of the packets with session keys that came when there was one already. That one may be wrong.
+class SpareSessionKeys : public ZuSmartObject<ZuObject>, public std::queue<std::pair<unsigned int, ZuBuffer>> {};
 
 // Each layer leaves two entries on the stack: the stream around it, and the body in it that the layer reads from. The
 // literal data leave a third, the stream that their reader has got.

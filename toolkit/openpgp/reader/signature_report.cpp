@@ -42,11 +42,12 @@ void PGPExtractArchive::reportSignStatus(ZuArchiveContext* context, ZuCertificat
     end(0);
 }
 
-void PGPExtractArchive::reportMissingSignatures(ZuArchiveContext* context)
+void PGPExtractArchive::reportMissingSignatures(ZuArchiveContext* context, bool hadData)
 {
     if (!context)
         throw ZuException(ZuStatus::missingObject);
     auto const hashes = PgpWalkObject::find<ZuHashVector>(context, this, PgpWalkObject::binaryHashes);
+    // Without data it is the signature of another file, for which it may be good.
     if (hashes && !hashes->empty())
-        reportSignStatus(context, nullptr, false);
+        reportSignStatus(context, nullptr, !hadData);
 }

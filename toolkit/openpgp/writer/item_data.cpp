@@ -84,6 +84,9 @@ ZuPtr<ZuExtractArchive> PGPCreateArchive::save(ZuArchiveContext* context)
     item_->setFlags(ZuItemFlag::unchanged, allStates);
     if (!written)
         return {};
+    ZuStat message(nullptr, 0);
+    written->getStat(&message);
+    item_->setCompressSize(message.getSize());
     ZuPtr<PGPExtractArchive> const reader = PGPExtractArchive::create();
     reader->initialize(session_, archiveOptions_, itemOptions_, written, rootFolder_);
     reader->initializeStream(written);
