@@ -5,6 +5,8 @@
 
 #include <boost/python.hpp>
 
+#include <cxxabi.h>
+
 #include <chrono>
 #include <mutex>
 #include <thread>
@@ -19,17 +21,22 @@ using Clock = std::chrono::steady_clock;
 // A busy interpreter must not slow down transfers, and a user who wants to stop one must not wait.
 constexpr auto signalInterval = 100ms;
 
+// At its end the interpreter stops threads that come back to it by unwinding their stacks. The process would abort
+// where that meets a function that catches everything, so they stay here.
+void comeBackTo(PyThreadState* state)
+{
+    try {
+        PyEval_RestoreThread(state);
+    } catch (abi::__forced_unwind const&) {
+        while (true)
+            std::this_thread::sleep_for(1h);
+    }
+}
+
 class Interpreter : public TransferObserver {
 public:
     void begin() override { state_ = PyEval_SaveThread(); }
-
-    void end() override
-    {
-        // At its end the interpreter stops threads that come back to it, in a way that no C++ function survives.
-        while (_Py_IsFinalizing())
-            std::this_thread::sleep_for(1h);
-        PyEval_RestoreThread(state_);
-    }
+    void end() override { comeBackTo(state_); }
 
     bool isInterrupted() override
     {
@@ -70,9 +77,13 @@ SessionLock::SessionLock()
     if (sessionUser == std::this_thread::get_id())
         throw DaxelException("Internal Error", "Unable to use the session during a request of the same thread.");
     while (!sessionMutex.try_lock()) {
-        bool isFree;
-        Py_BEGIN_ALLOW_THREADS isFree = sessionMutex.try_lock_for(signalInterval);
-        Py_END_ALLOW_THREADS if (isFree) break;
+        if (_Py_IsFinalizing()) // the other thread is never to come back
+            throw DaxelException("Internal Error", "Unable to use the session after the end of the interpreter.");
+        PyThreadState* const state = PyEval_SaveThread();
+        bool const isFree = sessionMutex.try_lock_for(signalInterval);
+        comeBackTo(state);
+        if (isFree)
+            break;
         if (PyErr_CheckSignals() != 0)
             throw boost::python::error_already_set();
     }
