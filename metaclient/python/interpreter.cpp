@@ -5,8 +5,6 @@
 
 #include <boost/python.hpp>
 
-#include <cxxabi.h>
-
 #include <chrono>
 #include <mutex>
 #include <thread>
@@ -27,7 +25,7 @@ void comeBackTo(PyThreadState* state)
 {
     try {
         PyEval_RestoreThread(state);
-    } catch (abi::__forced_unwind const&) {
+    } catch (...) {
         while (true)
             std::this_thread::sleep_for(1h);
     }
