@@ -5,6 +5,7 @@
 
 #include <boost/python.hpp>
 
+#include <atomic>
 #include <chrono>
 #include <mutex>
 #include <thread>
@@ -33,11 +34,23 @@ void comeBackTo(PyThreadState* state)
 
 class Interpreter : public TransferObserver {
 public:
-    void begin() override { state_ = PyEval_SaveThread(); }
-    void end() override { comeBackTo(state_); }
+    void begin() override
+    {
+        static LastTransfer const last; // younger than the libraries behind transfers, so it goes before them
+        state_ = PyEval_SaveThread();
+        transfer_.lock();
+    }
+
+    void end() override
+    {
+        transfer_.unlock();
+        comeBackTo(state_);
+    }
 
     bool isInterrupted() override
     {
+        if (isProcessEnding_)
+            return true;
         if (Clock::now() < nextLook_)
             return false;
         end();
@@ -49,15 +62,34 @@ public:
         return isRaised;
     }
 
-    void raiseAgain() { PyErr_Restore(type_, value_, traceback_); }
+    void raiseAgain()
+    {
+        PyErr_Restore(std::exchange(type_, nullptr), std::exchange(value_, nullptr),
+                      std::exchange(traceback_, nullptr));
+    }
 
 private:
+    // Other threads go on while the process ends. The crypto library clears up then, and a transfer would crash in it.
+    struct LastTransfer {
+        ~LastTransfer();
+    };
+
+    std::timed_mutex transfer_;
+    std::atomic<bool> isProcessEnding_ = false;
     PyThreadState* state_ = nullptr;
     PyObject *type_ = nullptr, *value_ = nullptr, *traceback_ = nullptr;
     Clock::time_point nextLook_;
 };
 
 Interpreter interpreter;
+
+Interpreter::LastTransfer::~LastTransfer()
+{
+    interpreter.isProcessEnding_ = true;
+    // libcurl asks at least once a second whether to go on, and before it uses a connection.
+    if (interpreter.transfer_.try_lock_for(2s))
+        interpreter.transfer_.unlock();
+}
 
 std::timed_mutex sessionMutex;
 std::thread::id sessionUser; // guarded by the interpreter's lock

@@ -183,6 +183,29 @@ assert not failures, failures
         self.assertEqual(owner.evaluate("len(Asset.queryAll())"), 21)
 
 
+class EndOfTheProcess(ServiceCase):
+    def test_may_come_during_a_request(self):
+        """It takes the crypto library away from threads that go on."""
+        script = """
+import sys, threading, time
+from daxelmeta import *
+
+def ask():
+    while True:
+        try:
+            DCSR().get("challenge")
+        except DaxelException:
+            pass
+
+setLogLevel(0)
+setPrefix(sys.argv[1])
+threading.Thread(target=ask, daemon=True).start()
+time.sleep(float(sys.argv[2]))
+"""
+        for step in range(15):
+            run_client("-c", script, self.service.prefix, str(step / 100))
+
+
 class Certificates(unittest.TestCase):
     def test_have_to_be_the_services(self):
         for kind in ("foreign-ca", "foreign-host"):
