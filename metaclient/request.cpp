@@ -46,6 +46,8 @@ CURL* sharedHandle()
     // A peer that is gone without a word is noticed after some two minutes.
     curl_easy_setopt(handle, CURLOPT_TCP_KEEPALIVE, 1L);
     curl_easy_setopt(handle, CURLOPT_TCP_KEEPINTVL, 10L);
+    // An interrupted request doesn't wait for a name server that is gone.
+    curl_easy_setopt(handle, CURLOPT_QUICK_EXIT, 1L);
     if (!caFile.empty()) {
         curl_easy_setopt(handle, CURLOPT_CAINFO, caFile.c_str());
         curl_easy_setopt(handle, CURLOPT_CAPATH, nullptr); // else the system's certificates count as well

@@ -5,6 +5,7 @@
 
 #include <boost/python.hpp>
 
+#include <atomic>
 #include <chrono>
 #include <mutex>
 #include <thread>
@@ -19,20 +20,37 @@ using Clock = std::chrono::steady_clock;
 // A busy interpreter must not slow down transfers, and a user who wants to stop one must not wait.
 constexpr auto signalInterval = 100ms;
 
+// At its end the interpreter stops threads that come back to it by unwinding their stacks. The process would abort
+// where that meets a function that catches everything, so they stay here.
+void comeBackTo(PyThreadState* state)
+{
+    try {
+        PyEval_RestoreThread(state);
+    } catch (...) {
+        while (true)
+            std::this_thread::sleep_for(1h);
+    }
+}
+
 class Interpreter : public TransferObserver {
 public:
-    void begin() override { state_ = PyEval_SaveThread(); }
+    void begin() override
+    {
+        static LastTransfer const last; // younger than the libraries behind transfers, so it goes before them
+        state_ = PyEval_SaveThread();
+        transfer_.lock();
+    }
 
     void end() override
     {
-        // At its end the interpreter stops threads that come back to it, in a way that no C++ function survives.
-        while (_Py_IsFinalizing())
-            std::this_thread::sleep_for(1h);
-        PyEval_RestoreThread(state_);
+        transfer_.unlock();
+        comeBackTo(state_);
     }
 
     bool isInterrupted() override
     {
+        if (isProcessEnding_)
+            return true;
         if (Clock::now() < nextLook_)
             return false;
         end();
@@ -44,15 +62,34 @@ public:
         return isRaised;
     }
 
-    void raiseAgain() { PyErr_Restore(type_, value_, traceback_); }
+    void raiseAgain()
+    {
+        PyErr_Restore(std::exchange(type_, nullptr), std::exchange(value_, nullptr),
+                      std::exchange(traceback_, nullptr));
+    }
 
 private:
+    // Other threads go on while the process ends. The crypto library clears up then, and a transfer would crash in it.
+    struct LastTransfer {
+        ~LastTransfer();
+    };
+
+    std::timed_mutex transfer_;
+    std::atomic<bool> isProcessEnding_ = false;
     PyThreadState* state_ = nullptr;
     PyObject *type_ = nullptr, *value_ = nullptr, *traceback_ = nullptr;
     Clock::time_point nextLook_;
 };
 
 Interpreter interpreter;
+
+Interpreter::LastTransfer::~LastTransfer()
+{
+    interpreter.isProcessEnding_ = true;
+    // libcurl asks at least once a second whether to go on, and before it uses a connection.
+    if (interpreter.transfer_.try_lock_for(2s))
+        interpreter.transfer_.unlock();
+}
 
 std::timed_mutex sessionMutex;
 std::thread::id sessionUser; // guarded by the interpreter's lock
@@ -70,9 +107,13 @@ SessionLock::SessionLock()
     if (sessionUser == std::this_thread::get_id())
         throw DaxelException("Internal Error", "Unable to use the session during a request of the same thread.");
     while (!sessionMutex.try_lock()) {
-        bool isFree;
-        Py_BEGIN_ALLOW_THREADS isFree = sessionMutex.try_lock_for(signalInterval);
-        Py_END_ALLOW_THREADS if (isFree) break;
+        if (_Py_IsFinalizing()) // the other thread is never to come back
+            throw DaxelException("Internal Error", "Unable to use the session after the end of the interpreter.");
+        PyThreadState* const state = PyEval_SaveThread();
+        bool const isFree = sessionMutex.try_lock_for(signalInterval);
+        comeBackTo(state);
+        if (isFree)
+            break;
         if (PyErr_CheckSignals() != 0)
             throw boost::python::error_already_set();
     }

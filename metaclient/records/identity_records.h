@@ -76,7 +76,7 @@ public:
     bool isIn(Json::Value const& answer, std::string const& id) const override
     {
         return RecordOf::isIn(answer, id) ||
-               (member(answer, "record").isNull() && answer.isMember("authenticated") && member(answer, "id").isInt() &&
+               (member(answer, "record").empty() && answer.isMember("authenticated") && member(answer, "id").isInt() &&
                 (id.empty() || answer["id"].asString() == id));
     }
 

@@ -218,13 +218,14 @@ public:
             if (!number.isInt() || number.asInt() == 0 || (!id.empty() && number.asString() != id))
                 return false;
         }
-        // Other versions of the client may know fewer members or more of them, but no others.
+        // Other versions of the client may know fewer members or more of them, but no others. What was never set is
+        // null.
         Json::Value const& members = isSigned<T> ? member(answer, "record") : answer;
         unsigned int expected = 0, found = 0;
         forEachField([&](auto const& field) {
             if (field.kind == (isSigned<T> ? FieldKind::signedByUser : FieldKind::sent)) {
                 ++expected;
-                found += member(members, field.name).isNull() ? 0 : 1;
+                found += members.isObject() && members.isMember(field.name) ? 1 : 0;
             }
         });
         return found != 0 && (found == expected || found == members.size());

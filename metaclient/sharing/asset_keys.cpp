@@ -32,6 +32,22 @@ int nextSequence(Asset const& asset)
     return newest;
 }
 
+// Others choose the kind and the cookie of what they share with the user, and can read what is encrypted for it. So the
+// user's own asset comes first, and nobody else's is private to the user.
+boost::shared_ptr<Asset> knownAsset(std::string const& kind, std::string const& cookie)
+{
+    boost::shared_ptr<Asset> shared;
+    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets)) {
+        if (asset->object_kind != kind || asset->object_cookie != cookie)
+            continue;
+        if (asset->owner == myPID->urn)
+            return asset;
+        if (!shared && kind != "priv")
+            shared = asset;
+    }
+    return shared;
+}
+
 } // namespace
 
 std::string generateAssetUrn(std::string const& kind, std::string const& cookie, std::string const& owner)
@@ -41,8 +57,7 @@ std::string generateAssetUrn(std::string const& kind, std::string const& cookie,
 
 boost::shared_ptr<Asset> findOrAddAsset(std::string const& name, std::string const& kind, std::string const& cookie)
 {
-    if (auto const known = findRecord(
-            myAssets, [&](Asset const& asset) { return asset.object_kind == kind && asset.object_cookie == cookie; }))
+    if (boost::shared_ptr<Asset> const known = knownAsset(kind, cookie))
         return known;
     auto const asset = boost::make_shared<Asset>();
     asset->name = name;

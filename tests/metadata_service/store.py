@@ -120,10 +120,10 @@ class Store:
         self.records["xpid"][account] = Record("xpid", account, dict(body))
         sid_url = f"{self.address}{self.sid_folder}{account}"
         self.records["sproxy"][record["email"]] = Record(
-            "sproxy", account, {"email": record["email"], "sproxy": "", "url": sid_url}
+            "sproxy", account, {"email": record["email"], "sproxy": None, "url": sid_url}
         )
         self.records["user"][account] = Record("user", account, {
-            "id": account, "record": {"revision": 0, "sproxy": ""}, "signature": "", "owner": record["urn"], "etag": 1,
+            "id": account, "record": {"revision": 0, "sproxy": None}, "signature": "", "owner": record["urn"], "etag": 1,
             "authenticated": True, "allow_access": True, "email_pending": False, "sidurl": sid_url, "ownerid": account,
         })
         return 201, body

@@ -3,7 +3,7 @@
 import socket
 import unittest
 
-from client_process import Client, Refused, ServiceCase, ServiceProcess
+from client_process import Client, Refused, ServiceCase, ServiceProcess, run_client
 
 SESSION = """{
     word: sorted((record.geturn(), record.revision) for record in records)
@@ -135,6 +135,30 @@ for function in (lambda: sync(True), lambda: login("owner@example.org", "another
         owner.sync(False)
         self.assertEqual(owner.evaluate("[a.name for a in Asset.queryAll()]"), ["Me-to-me", "Papers"])
 
+    def test_keeps_no_process_from_ending(self):
+        """One thread waits for an answer, another one for that thread, and the session is to be saved at the very end."""
+        with socket.create_server(("127.0.0.1", 0)) as silent:
+            output = run_client("-c", """
+import sys, threading, time
+from daxelmeta import *
+
+class Saver:
+    def __del__(self, sleep=time.sleep, save=serializeAll, refused=DaxelException):
+        sleep(0.3)
+        try:
+            save(True)
+        except refused as error:
+            print(error.message)
+
+saver = Saver()
+setLogLevel(0)
+setPrefix(sys.argv[1])
+for i in range(2):
+    threading.Thread(target=DCSR().get, args=[""], daemon=True).start()
+time.sleep(0.3)
+""", f"http://127.0.0.1:{silent.getsockname()[1]}/")
+        self.assertEqual(output, "Unable to use the session after the end of the interpreter.\n")
+
     def test_makes_other_threads_wait_for_the_session_alone(self):
         owner = self.account("owner")
         owner.run("""
@@ -157,6 +181,29 @@ for thread in threads:
 assert not failures, failures
 """)
         self.assertEqual(owner.evaluate("len(Asset.queryAll())"), 21)
+
+
+class EndOfTheProcess(ServiceCase):
+    def test_may_come_during_a_request(self):
+        """It takes the crypto library away from threads that go on."""
+        script = """
+import sys, threading, time
+from daxelmeta import *
+
+def ask():
+    while True:
+        try:
+            DCSR().get("challenge")
+        except DaxelException:
+            pass
+
+setLogLevel(0)
+setPrefix(sys.argv[1])
+threading.Thread(target=ask, daemon=True).start()
+time.sleep(float(sys.argv[2]))
+"""
+        for step in range(15):
+            run_client("-c", script, self.service.prefix, str(step / 100))
 
 
 class Certificates(unittest.TestCase):

@@ -108,6 +108,17 @@ TEST_F(Records, RefuseWhatIsNoRecord)
     EXPECT_TRUE(device.fromJSON(R"({"Message":7})"));
 }
 
+// The service makes it, each in its own way.
+TEST_F(Records, OfANewUserHoldNothingYet)
+{
+    for (std::string const record : {"null", "{}", R"({"revision":0,"sproxy":null})"}) {
+        Json::Value answer;
+        ASSERT_TRUE(parse(R"({"authenticated":true,"id":1,"record":)" + record + "}", answer));
+        EXPECT_TRUE(User().isIn(answer, "1")) << record;
+        EXPECT_FALSE(User().isIn(answer, "2")) << record;
+    }
+}
+
 using ServiceRecords = ServiceTest;
 
 // An answer may belong to another request, or to none. Taken for the record, it would empty or change it.

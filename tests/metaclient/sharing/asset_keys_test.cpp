@@ -57,6 +57,22 @@ TEST_F(Sharing, KeysOfAnAssetCountUp)
     EXPECT_EQ(myKeys->back()->keysequence, 1);
 }
 
+// Whoever invites the user chooses kind and cookie, and could read what is encrypted with that asset's keys.
+TEST_F(Sharing, TheUsersOwnAssetComesBeforeOneOfTheSameCookie)
+{
+    boost::shared_ptr<Asset> const others = listed(myAssets, 1), othersPrivate = listed(myAssets, 2);
+    others->owner = othersPrivate->owner = "somebody";
+    others->object_kind = "dropbox";
+    others->object_cookie = "c/1";
+    othersPrivate->object_kind = "priv";
+    EXPECT_EQ(findOrAddAsset("Me-to-me", "priv", "")->owner, myPID->urn);
+    EXPECT_EQ(findOrAddAsset("Docs", "dropbox", "c/1"), others) << "a guest finds the shared folder";
+    boost::shared_ptr<Asset> const own = listed(myAssets, 3);
+    *own = *others;
+    own->owner = myPID->urn;
+    EXPECT_EQ(findOrAddAsset("Docs", "dropbox", "c/1"), own);
+}
+
 TEST_F(Sharing, AccessComesWithTheUsableKeysAndGoesWithANewOne)
 {
     boost::shared_ptr<XPID> const participant = guest();
