@@ -210,8 +210,10 @@ void RandomUsers::move(View& view)
     forEachIn(view.own, from, [&](auto const& item) {
         std::string const newName = to + item.first.substr(from.size());
         lastHand_[newName] = {view.side, cycles};
-        if (passesForSave(view.side, item.first, newName))
+        if (passesForSave(view.side, item.first, newName)) {
             saves.push_back(pathOf(view.side, newName));
+            noteSave(view.side, newName, item.second);
+        }
         for (auto& [oldName, renaming] : renamings_[view.side])
             if (renaming.newName == item.first)
                 renaming.newName = newName;
@@ -370,6 +372,11 @@ void RandomUsers::write(Side side, std::string const& name)
     setTime(path, {now, saves_});
     ledger_.insert(text);
     sign(side, name);
+    noteSave(side, name, text);
+}
+
+void RandomUsers::noteSave(Side side, std::string const& name, std::string const& text)
+{
     if (auto const renaming = renamings_[!side].find(name); renaming != renamings_[!side].end()) {
         renaming->second.savedText = text;
         if (!renaming->second.isRecognisable)

@@ -93,6 +93,7 @@ private:
     void noteChange(std::string const& name);
     void giveUp(View const& view, std::string const& name);
     void write(Side side, std::string const& name);
+    void noteSave(Side side, std::string const& name, std::string const& text);
     void sign(Side side, std::string name);
 
     std::mt19937 random_;
