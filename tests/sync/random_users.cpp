@@ -202,7 +202,8 @@ void RandomUsers::move(View& view)
     if (from.empty())
         return;
     std::string const to = newName(view) + (isFolder(from) ? "/" : "");
-    if (!mayTouch(view, from) || !isFree(view, to, false) || to.starts_with(from) || passesForKnown(view, from, to))
+    if (!mayTouch(view, from) || !isFree(view, to, passesForSave(view.side, from, to)) || to.starts_with(from) ||
+        passesForKnown(view, from, to))
         return;
     touch(view, from);
     note((view.side == user ? "user moves " : "device moves ") + from + " to " + to);
@@ -302,12 +303,16 @@ bool RandomUsers::isLeftBy(Side side, std::string const& name) const
     return hand != lastHand_.end() && hand->second.side == side;
 }
 
-// Nobody has deleted the file: saved here, it stays under this name too.
+// Nobody has deleted the file: saved here, it stays under this name too. But after a conflict the other one has another
+// text in it, and would lose that.
 bool RandomUsers::isMovedAway(View const& view, std::string const& name) const
 {
     auto const renaming = renamings_[!view.side].find(name);
-    return renaming != renamings_[!view.side].end() && renaming->second.isRecognisable && !view.other.contains(name) &&
-           !view.other.contains(name + '/');
+    if (renaming == renamings_[!view.side].end() || !renaming->second.isRecognisable || view.other.contains(name) ||
+        view.other.contains(name + '/'))
+        return false;
+    auto const moved = view.other.find(renaming->second.newName);
+    return moved != view.other.end() && moved->second == view.own.at(name);
 }
 
 // Whether one of the files would come to a name under which the engine knows another one of the same second.
