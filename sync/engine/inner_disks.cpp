@@ -144,4 +144,12 @@ bool InnerDisks::isLost(std::wstring const& path) const
            });
 }
 
+std::vector<std::wstring> InnerDisks::folders() const
+{
+    std::vector<std::wstring> folders;
+    for (auto const& disk : noted_.value_or(Disks{}))
+        folders.push_back(disk.first);
+    return folders;
+}
+
 } // namespace Daxel

@@ -37,6 +37,9 @@ public:
     // Whether the path led to a disk that has gone since.
     bool isLost(std::wstring const& path) const;
 
+    // Where they are mounted.
+    std::vector<std::wstring> folders() const;
+
 private:
     std::optional<std::map<std::wstring, FolderIdentity>> noted_; // by their full paths; nothing before the first look
     bool isWritten_ = true;

@@ -14,10 +14,13 @@
 #include <boost/filesystem/fstream.hpp>
 #include <boost/filesystem/operations.hpp>
 
+#include <algorithm>
 #include <charconv>
 #include <cwchar>
 #include <deque>
+#include <fcntl.h>
 #include <optional>
+#include <unistd.h>
 #include <utility>
 
 namespace Daxel {
@@ -64,6 +67,15 @@ void writeLines(StateList const& list, std::ostream& out)
 {
     for (auto const& [path, fields] : list)
         out << stateLine(path, fields);
+}
+
+void saveDiskOf(std::wstring const& folder)
+{
+    int const descriptor = open(nativeFromWide(folder).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0)
+        return;
+    syncfs(descriptor);
+    ::close(descriptor);
 }
 
 } // namespace
@@ -275,6 +287,11 @@ void SyncPair::writeStateLists()
     writeLines(destStateList, destList.stream());
     for (Replacement* const file : {&rootsFile, &sourceList, &destList})
         file->finish();
+    // A power cut takes back what the disks haven't saved yet, for half a minute or longer. What only the lists still
+    // knew would count as deleted, and go from the other tree, too.
+    std::vector<std::wstring> disks = innerDisks.folders();
+    disks.insert(disks.end(), {sourceFolder, destFolder, stateFolder.wstring()});
+    std::ranges::for_each(disks, saveDiskOf);
     rootsFile.putInPlace();
     sourceList.putInPlace();
     destList.putInPlace(true);

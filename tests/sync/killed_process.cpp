@@ -41,6 +41,8 @@ void failAt(int call)
     callsBeforeFailure = call;
 }
 
+std::function<void()> whenDiskIsSaved = [] {};
+
 Bystander::Bystander()
 {
     ++bystanders;
@@ -184,6 +186,13 @@ int utimensat(int folder, char const* path, timespec const times[2], int flags) 
 int futimens(int file, timespec const times[2]) noexcept
 {
     return static_cast<int>(changing(SYS_utimensat, file, nullptr, times, 0));
+}
+
+// No power cut comes in a test, and other programs may have written much.
+int syncfs(int) noexcept
+{
+    whenDiskIsSaved();
+    return 0;
 }
 
 } // extern "C"

@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include <functional>
+
 namespace Daxel::KilledProcess {
 
 // At which of these calls the end comes, counted from 1; 0 for a new process that lives on.
@@ -11,6 +13,9 @@ bool isDead();
 
 // Only that one call fails, as on a full or worn-out disk; 0 for none.
 void failAt(int call);
+
+// Called whenever the engine has all of a disk saved.
+extern std::function<void()> whenDiskIsSaved;
 
 // While one of these exists, the calls are those of somebody else.
 class Bystander {

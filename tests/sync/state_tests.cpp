@@ -1,4 +1,5 @@
 #include "engine/state_files.h"
+#include "killed_process.h"
 #include "support/clock.h"
 #include "synced_folders.h"
 
@@ -180,6 +181,24 @@ TEST_F(State, IsWholeAgainWhenTheEndCameBetweenTheLists)
     cycle();
     EXPECT_EQ(plainTree(), (std::map<std::string, std::string>{{"b", "first"}, {"c", "second"}}));
     EXPECT_EQ(encryptedTree(), plainTree());
+}
+
+// Editors leave it to the system when a text gets to the disk. The container is there at once, and so is the state.
+TEST_F(State, KnowsNoMoreThanTheDisksAfterAPowerCut)
+{
+    savePlain("a", "text");
+    bool isSaved = false;
+    KilledProcess::whenDiskIsSaved = [&] {
+        isSaved = isSaved || (fs::exists(pair->stateFile1 + L".new") && !fs::exists(pair->stateFile0));
+    };
+    cycle();
+    KilledProcess::whenDiskIsSaved = [] {};
+    if (!isSaved)
+        fs::remove(inside / "a");
+    start();
+    cycle();
+    EXPECT_EQ(plain("a"), "text");
+    EXPECT_EQ(container("a"), "text");
 }
 
 TEST_F(State, IsKeptNowhereWithoutAStatePath)
