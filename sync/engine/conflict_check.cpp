@@ -1,35 +1,12 @@
 #include "engine/copy_origin.h"
 #include "engine/engine_log.h"
 #include "engine/sync_pair.h"
+#include "support/file_copies.h"
 #include "support/md5_helper.h"
 #include "support/path_relations.h"
 #include "support/private_folder.h"
 
-#include <boost/filesystem/fstream.hpp>
-
-#include <algorithm>
-#include <memory>
-
 namespace Daxel {
-
-namespace {
-
-bool haveEqualContents(boost::filesystem::path const& a, boost::filesystem::path const& b)
-{
-    constexpr std::streamsize blockSize = 1 << 20;
-    boost::filesystem::ifstream streamA(a, std::ios::binary), streamB(b, std::ios::binary);
-    auto const blockA = std::make_unique_for_overwrite<char[]>(blockSize);
-    auto const blockB = std::make_unique_for_overwrite<char[]>(blockSize);
-    while (streamA && streamB) {
-        streamA.read(blockA.get(), blockSize);
-        streamB.read(blockB.get(), blockSize);
-        if (!std::equal(blockA.get(), blockA.get() + streamA.gcount(), blockB.get(), blockB.get() + streamB.gcount()))
-            return false;
-    }
-    return streamA.eof() && streamB.eof();
-}
-
-} // namespace
 
 bool SyncPair::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
 {

@@ -1,5 +1,7 @@
 #include "engine/replacement.h"
 
+#include "support/file_copies.h"
+
 #include <Brimcore/foundation/replace_file.h>
 
 #include <boost/filesystem/operations.hpp>
@@ -39,6 +41,11 @@ void Replacement::finish()
     stream_.close();
     if (!stream_)
         fail(std::make_error_code(std::errc::io_error));
+}
+
+bool Replacement::isNew() const
+{
+    return !haveEqualContents(beside_, target_);
 }
 
 void Replacement::putInPlace(bool isDue)

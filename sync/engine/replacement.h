@@ -25,6 +25,8 @@ public:
 
     std::ostream& stream() { return stream_; }
     void finish();
+    // Whether the target will change by it.
+    bool isNew() const;
     // A due one stays beside its target when that fails, for finishInterrupted.
     void putInPlace(bool isDue = false);
 

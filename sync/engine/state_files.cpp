@@ -15,6 +15,7 @@
 #include <boost/filesystem/operations.hpp>
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <cwchar>
 #include <deque>
@@ -265,11 +266,11 @@ void SyncPair::stateMissingIndex()
 
 void SyncPair::writeStateLists()
 {
-    lastStateWrite = localTime();
     // In the plain tree a folder can take a file's entry over, and leaves the container's alone.
     forgetWhatOneListKnows();
     refreshRenameIds(*this);
     if (stateFolder.empty()) {
+        lastStateWrite = localTime();
         dirty = false;
         return;
     }
@@ -285,16 +286,20 @@ void SyncPair::writeStateLists()
     }
     writeLines(srcStateList, sourceList.stream());
     writeLines(destStateList, destList.stream());
-    for (Replacement* const file : {&rootsFile, &sourceList, &destList})
-        file->finish();
-    // A power cut takes back what the disks haven't saved yet, for half a minute or longer. What only the lists still
-    // knew would count as deleted, and go from the other tree, too.
-    std::vector<std::wstring> disks = innerDisks.folders();
-    disks.insert(disks.end(), {sourceFolder, destFolder, stateFolder.wstring()});
-    std::ranges::for_each(disks, saveDiskOf);
-    rootsFile.putInPlace();
-    sourceList.putInPlace();
-    destList.putInPlace(true);
+    std::array const files{&rootsFile, &sourceList, &destList};
+    std::ranges::for_each(files, &Replacement::finish);
+    // A file that can't be copied looks new in every cycle. That alone mustn't keep the disks busy all day.
+    if (std::ranges::any_of(files, &Replacement::isNew)) {
+        // A power cut takes back what the disks haven't saved yet, for half a minute or longer. What only the lists
+        // still knew would count as deleted, and go from the other tree, too.
+        std::vector<std::wstring> disks = innerDisks.folders();
+        disks.insert(disks.end(), {sourceFolder, destFolder, stateFolder.wstring()});
+        std::ranges::for_each(disks, saveDiskOf);
+        rootsFile.putInPlace();
+        sourceList.putInPlace();
+        destList.putInPlace(true);
+        lastStateWrite = localTime();
+    }
     boost::system::error_code missing;
     boost::filesystem::remove(stepJournalFile(), missing);
     dirty = false;

@@ -5,10 +5,13 @@
 
 #include <Brimcore/foundation/replace_file.h>
 
+#include <boost/filesystem/fstream.hpp>
 #include <boost/filesystem/operations.hpp>
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
+#include <memory>
 #include <sys/stat.h>
 
 namespace Daxel {
@@ -29,6 +32,21 @@ bool isStill(boost::filesystem::path const& source, ItemVersion const& before)
 }
 
 } // namespace
+
+bool haveEqualContents(boost::filesystem::path const& a, boost::filesystem::path const& b)
+{
+    constexpr std::streamsize blockSize = 1 << 20;
+    boost::filesystem::ifstream streamA(a, std::ios::binary), streamB(b, std::ios::binary);
+    auto const blockA = std::make_unique_for_overwrite<char[]>(blockSize);
+    auto const blockB = std::make_unique_for_overwrite<char[]>(blockSize);
+    while (streamA && streamB) {
+        streamA.read(blockA.get(), blockSize);
+        streamB.read(blockB.get(), blockSize);
+        if (!std::equal(blockA.get(), blockA.get() + streamA.gcount(), blockB.get(), blockB.get() + streamB.gcount()))
+            return false;
+    }
+    return streamA.eof() && streamB.eof();
+}
 
 std::wstring conflictSuffix()
 {

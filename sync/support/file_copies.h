@@ -10,6 +10,9 @@
 
 namespace Daxel {
 
+// False when one of them can't be read.
+bool haveEqualContents(boost::filesystem::path const& a, boost::filesystem::path const& b);
+
 // For the name of a file whose own name is taken by something that has to stay as well.
 std::wstring conflictSuffix();
 

@@ -1,3 +1,4 @@
+#include "killed_process.h"
 #include "support/clock.h"
 #include "synced_folders.h"
 
@@ -50,6 +51,23 @@ TEST_F(Cycle, RestsWhenNothingHasChanged)
     cycle();
     EXPECT_EQ(pair->lastStateWrite, written);
     EXPECT_EQ(pair->notifications.size(), 0u);
+    int pause = 0;
+    pair->defaultSleep(pause);
+    EXPECT_EQ(pause, 50);
+}
+
+// It's tried again each time, but all else may rest.
+TEST_F(Cycle, RestsBesideAFileThatCantBeCopied)
+{
+    savePlain("a", "text");
+    savePlain("b", "text");
+    handler->duringCopy = [](boost::filesystem::path const& source) { return source.filename() != "a"; };
+    cycle();
+    cycle();
+    now += 1000;
+    KilledProcess::whenDiskIsSaved = [] { ADD_FAILURE(); };
+    cycle();
+    KilledProcess::whenDiskIsSaved = [] {};
     int pause = 0;
     pair->defaultSleep(pause);
     EXPECT_EQ(pause, 50);
