@@ -4,6 +4,7 @@
 #include "container/secret_string.h"
 #include "engine/engine_log.h"
 #include "engine/sync_pair.h"
+#include "support/process_exit.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 
@@ -38,11 +39,15 @@ bool guarded(daxsync_pair* handle, Action const& action) noexcept
 {
     SyncPair& pair = pairOf(handle);
     try {
+        ProcessExit::Work const work;
+        ProcessExit::interruptionPoint();
         action(pair);
         return true;
     } catch (std::exception const& error) {
         SYNCPAIR_ERROR("%s", error.what());
     } catch (...) {
+        if (ProcessExit::hasBegun())
+            return false;
         SYNCPAIR_ERROR("The thread was interrupted");
     }
     pair.putNotification(L"ERROR", L"STL exception, check logs");

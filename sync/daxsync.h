@@ -3,9 +3,9 @@
  * A host makes a pair with daxsync_init, sets its folders and keys, calls daxsync_init_state once, and then runs cycles
  * until it ends the pair with daxsync_delete. examples/sync_folders.cpp shows all of it.
  *
- * Paths are in the file system's own encoding. A pair belongs to one thread at a time. Let its cycle end before the
- * process does: exit() takes away what the cycle works with, and it crashes. No function but daxsync_change_assetkey
- * reports failures by its result: they stand in the notifications and in the log. */
+ * Paths are in the file system's own encoding. A pair belongs to one thread at a time. When another thread calls
+ * exit(), that ends a running cycle first, and no other begins. No function but daxsync_change_assetkey reports
+ * failures by its result: they stand in the notifications and in the log. */
 
 #pragma once
 

@@ -2,6 +2,7 @@
 #include "container/crypto_helper.h"
 #include "container/handler_log.h"
 #include "support/path_relations.h"
+#include "support/process_exit.h"
 
 #include <boost/filesystem/operations.hpp>
 
@@ -130,7 +131,12 @@ bool CryptoSyncCopyHandler::askForKey(std::string const& reference, SecretString
 {
     HostAnswer answer;
     char const* text = reference.c_str();
-    answer.result = keyNotFoundCallback(&text, static_cast<int>(reference.size()), &answer.key, &answer.folder);
+    ProcessExit::interruptionPoint();
+    {
+        ProcessExit::Pause const hostAtWork;
+        answer.result = keyNotFoundCallback(&text, static_cast<int>(reference.size()), &answer.key, &answer.folder);
+    }
+    ProcessExit::interruptionPoint();
     if (!answer.key || !*answer.key)
         return false;
     key.assign(answer.key);

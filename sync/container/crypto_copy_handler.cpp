@@ -12,7 +12,7 @@ namespace Daxel {
 
 log4cplus::Logger const& copyHandlerLogger()
 {
-    static log4cplus::Logger const logger = Log::logger("COPYHANDLER");
+    static log4cplus::Logger const& logger = *new log4cplus::Logger(Log::logger("COPYHANDLER"));
     return logger;
 }
 

@@ -27,7 +27,7 @@ constexpr std::string_view base64Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghi
 
 log4cplus::Logger const& logger()
 {
-    static log4cplus::Logger const logger = Log::logger("CRYPTOHELPER");
+    static log4cplus::Logger const& logger = *new log4cplus::Logger(Log::logger("CRYPTOHELPER"));
     return logger;
 }
 

@@ -1,8 +1,17 @@
 #include "container/one_file_job.h"
 
+#include "support/process_exit.h"
+
 #include <algorithm>
 
 namespace Daxel {
+
+unsigned int FirstFailure::progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                    unsigned long long, unsigned long long)
+{
+    // Half a directory would make a container look like something else.
+    return kind != ZU_PROGRESS_LOAD_DIRECTORY && ProcessExit::endsWork() ? ZuStatus::cancelled : 0;
+}
 
 unsigned int FirstFailure::progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
                                        unsigned int result)

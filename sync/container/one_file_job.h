@@ -25,10 +25,7 @@ public:
         return 0;
     }
     unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
-                          unsigned long long) override
-    {
-        return 0;
-    }
+                          unsigned long long) override;
     unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
                              unsigned int result) override;
 

@@ -6,6 +6,7 @@
 #include "support/file_copies.h"
 #include "support/path_relations.h"
 #include "support/private_folder.h"
+#include "support/process_exit.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <boost/property_tree/json_parser.hpp>
@@ -53,6 +54,7 @@ int CryptoSyncCopyHandler::changeAssetKey(std::wstring const& folder, std::strin
     int changed = 0;
     // All of them first: each changed container is a new entry of its folder.
     for (std::string const& container : containersBelow(nativeFromWide(absolutePath(folder)))) {
+        ProcessExit::interruptionPoint();
         try {
             std::map<std::string, std::string> assets;
             assets[assetId + ':' + std::to_string(sequence)] = key;

@@ -1,9 +1,9 @@
 #include "engine/engine_log.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
+#include "support/process_exit.h"
 
 #include <boost/date_time/posix_time/posix_time_types.hpp>
-#include <boost/thread/thread.hpp>
 
 namespace Daxel {
 
@@ -51,7 +51,7 @@ void SyncPair::sleepWithCheck(int interval, long ms)
 {
     SYNCPAIR_DEBUG("sleepWithCheck() interval=%d, ms=%ld", interval, ms);
     for (int i = 0; i < interval; ++i) {
-        boost::this_thread::interruption_point();
+        ProcessExit::interruptionPoint();
         Clock::sleep(std::chrono::milliseconds(ms));
     }
 }

@@ -6,9 +6,9 @@
 #include "support/file_copies.h"
 #include "support/md5_helper.h"
 #include "support/path_relations.h"
+#include "support/process_exit.h"
 
 #include <boost/filesystem/exception.hpp>
-#include <boost/thread/thread.hpp>
 
 #include <string>
 #include <unordered_set>
@@ -43,7 +43,7 @@ public:
         std::vector<HashNamePair> deletions;
         convertMapToSortedVector(pair_.renameHashDelIter(isFile, tree1_.folder), deletions);
         for (HashNamePair const& deletion : deletions) {
-            boost::this_thread::interruption_point();
+            ProcessExit::interruptionPoint();
             std::wstring const added = pair_.getRenameHashAdd(isFile, deletion.hash, tree1_.folder);
             if (added.empty())
                 continue;
@@ -57,6 +57,7 @@ public:
         if (first == last)
             return;
         for (auto const& entry : tree1_.changes) {
+            ProcessExit::interruptionPoint();
             SyncObject const& change = entry.second;
             auto const state = tree1_.states.find(change.fullPath);
             bool const isKnown = state != tree1_.states.end() && !recordsFolder(state->second);

@@ -5,9 +5,9 @@
 #include "engine/sync_pair.h"
 #include "support/clock.h"
 #include "support/path_relations.h"
+#include "support/process_exit.h"
 
 #include <boost/filesystem/exception.hpp>
-#include <boost/thread/thread.hpp>
 
 #include <deque>
 #include <string>
@@ -53,7 +53,7 @@ public:
         pair_.lookForInnerDisks();
         // Links are left out, so no folder can come twice.
         for (folders_ = {tree_.folder}; !folders_.empty(); folders_.pop_front()) {
-            boost::this_thread::interruption_point();
+            ProcessExit::interruptionPoint();
             try {
                 scanFolder(folders_.front());
             } catch (boost::filesystem::filesystem_error const& error) {
@@ -196,7 +196,7 @@ public:
         FolderIdentity const root = identifyRoot(tree_, noted);
         int entries = 0;
         for (auto const& [path, fields] : tree_.states) {
-            boost::this_thread::interruption_point();
+            ProcessExit::interruptionPoint();
             if (++entries % pauseEvery_ == 0)
                 pair_.sleepWithCheck(1, 1000);
             try {

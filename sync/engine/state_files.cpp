@@ -10,6 +10,7 @@
 #include "engine/sync_pair.h"
 #include "support/clock.h"
 #include "support/path_relations.h"
+#include "support/process_exit.h"
 
 #include <boost/filesystem/fstream.hpp>
 #include <boost/filesystem/operations.hpp>
@@ -237,6 +238,7 @@ void SyncPair::stateMissingIndex()
         try {
             FolderListing listing(nativeFromWide(folders.front()), folders.front() == sourceFolder);
             while (auto const entry = listing.next()) {
+                ProcessExit::interruptionPoint();
                 bool const isFolder = entry->version.kind == ItemKind::folder;
                 std::wstring const path = folders.front() + L'/' + wideFromNative(entry->name);
                 if (isFolder)

@@ -38,7 +38,7 @@ void scanUntilQuiet(SyncPair& pair, Tree const& tree, int mostPasses, Pause cons
 
 log4cplus::Logger const& syncPairLogger()
 {
-    static log4cplus::Logger const logger = Log::logger("SYNCPAIR");
+    static log4cplus::Logger const& logger = *new log4cplus::Logger(Log::logger("SYNCPAIR"));
     return logger;
 }
 

@@ -6,8 +6,7 @@
 #include "support/clock.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
-
-#include <boost/thread/thread.hpp>
+#include "support/process_exit.h"
 
 #include <algorithm>
 #include <array>
@@ -306,7 +305,7 @@ void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
     for (auto const& record : tree1.changes) {
         std::wstring const& key = record.first;
         SyncObject const& change = record.second;
-        boost::this_thread::interruption_point();
+        ProcessExit::interruptionPoint();
         if (++number % 25 == 0)
             Clock::sleep(std::chrono::milliseconds(1));
         if (!roots.areThere())

@@ -1,5 +1,7 @@
 #include "support/clock.h"
 
+#include "support/process_exit.h"
+
 #include <boost/date_time/c_local_time_adjustor.hpp>
 #include <boost/date_time/posix_time/conversion.hpp>
 #include <boost/date_time/posix_time/posix_time_types.hpp>
@@ -10,7 +12,11 @@ namespace Daxel {
 std::function<std::time_t()> Clock::now = [] { return std::time(nullptr); };
 
 std::function<void(std::chrono::milliseconds)> Clock::sleep = [](std::chrono::milliseconds time) {
-    boost::this_thread::sleep_for(boost::chrono::milliseconds(time.count()));
+    {
+        ProcessExit::Pause const pause;
+        boost::this_thread::sleep_for(boost::chrono::milliseconds(time.count()));
+    }
+    ProcessExit::interruptionPoint();
 };
 
 boost::posix_time::ptime localTime()

@@ -15,7 +15,7 @@ namespace Clock {
 // Seconds since 1970.
 extern std::function<std::time_t()> now;
 
-// A Boost thread can be interrupted here.
+// A Boost thread can be interrupted here, and exit() ends any thread's work.
 extern std::function<void(std::chrono::milliseconds)> sleep;
 
 } // namespace Clock

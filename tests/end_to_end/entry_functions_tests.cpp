@@ -6,8 +6,11 @@
 #include <daxsync.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <thread>
 
 static bool isForeignMd5Used = false;
 
@@ -20,6 +23,15 @@ namespace {
 
 namespace fs = std::filesystem;
 
+void setFolders(daxsync_pair* pair, TemporaryFolder const& folder)
+{
+    daxsync_set_log_folder(pair, (folder / "state").c_str());
+    daxsync_set_state_path(pair, (folder / "state").c_str());
+    daxsync_set_temp_folder(pair, (folder / "temp").c_str());
+    daxsync_set_source_folder(pair, (folder / "plain").c_str());
+    daxsync_set_dest_folder(pair, (folder / "encrypted").c_str());
+}
+
 class EntryFunctions : public testing::Test {
 protected:
     EntryFunctions()
@@ -29,11 +41,7 @@ protected:
         daxsync_pair* pair = nullptr;
         daxsync_init(&pair);
         pair_.reset(pair);
-        daxsync_set_log_folder(pair, (folder_ / "state").c_str());
-        daxsync_set_state_path(pair, (folder_ / "state").c_str());
-        daxsync_set_temp_folder(pair, (folder_ / "temp").c_str());
-        daxsync_set_source_folder(pair, (folder_ / "plain").c_str());
-        daxsync_set_dest_folder(pair, (folder_ / "encrypted").c_str());
+        setFolders(pair, folder_);
     }
 
     std::wstring notifications()
@@ -105,6 +113,34 @@ TEST_F(EntryFunctions, LetNoExceptionOut)
     EXPECT_NE(readFile(folder_ / "state/syncpair.log").find("ERROR"), std::string::npos);
     daxsync_sync_cycle(pair_.get());
     EXPECT_TRUE(fs::exists(folder_ / "encrypted/a.daxel"));
+}
+
+// A user quits at any moment, and the host's other thread knows nothing of it.
+TEST(Host, MayExitDuringACycle)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    static TemporaryFolder const folder("/dev/shm"); // also removed by exit()
+    auto const exitAfter = [](int milliseconds) {
+        for (char const* const name : {"plain", "encrypted", "state"})
+            fs::create_directory(folder / name);
+        for (int i = 0; i < 500; ++i) {
+            fs::path const file = folder / "plain" / std::to_string(i);
+            writeFile(file, "text");
+            fs::last_write_time(file, {}); // a new one would be left at rest for a second
+        }
+        daxsync_pair* pair = nullptr;
+        daxsync_init(&pair);
+        setFolders(pair, folder);
+        daxsync_set_assetkey(pair, "me", 1, "key", nullptr);
+        std::thread([pair] {
+            for (daxsync_init_state(pair);;)
+                daxsync_sync_cycle(pair);
+        }).detach();
+        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+        std::exit(0);
+    };
+    for (int milliseconds = 1; milliseconds < 700; milliseconds += 1 + milliseconds / 4)
+        EXPECT_EXIT(exitAfter(milliseconds), testing::ExitedWithCode(0), "") << milliseconds;
 }
 
 } // namespace
