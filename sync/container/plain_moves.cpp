@@ -42,7 +42,7 @@ void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
     std::wstring target = source.wstring();
     if (!liesIn(outsideFolder, target) || liesIn(insideFolder, target))
         return;
-    // Cloud clients download under another name, "letter.daxel.part" or the like, and rename the file at the end.
+    // It may be a download, whatever its name.
     if (isBeingWritten(source))
         return;
     // Somebody has taken a container's extension away. As a plain file it would replace what it holds.
@@ -51,8 +51,7 @@ void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
         moveWithoutReplacing(source, addExtension(isNameTaken ? target + conflictSuffix() : target));
         return;
     }
-    bool const isBrokenOffDownload = lastComponent(target).find(containerExtension) != target.npos;
-    if (isBrokenOffDownload)
+    if (isCloudClients(outsideFolder, target))
         return;
     target.replace(0, outsideFolder.size(), insideFolder);
     ItemVersion const stray = ItemVersion::at(source.native()), plain = ItemVersion::at(target);

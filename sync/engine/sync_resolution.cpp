@@ -170,6 +170,8 @@ private:
             pair_.delState(to.states, target, false);
             return true;
         }
+        if (!origin && from.isStray(change) && isCloudClients(from.folder, change.fullPath))
+            return true;
         if (!origin)
             return !pair_.mayReplace(target) || !ItemVersion::at(change.fullPath); // saved or deleted during the copy
         pair_.recordCopy(from, change.fullPath, to, target, *origin);

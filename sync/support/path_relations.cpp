@@ -59,6 +59,11 @@ std::wstring_view lastComponent(std::wstring_view path)
     return path.substr(path.rfind(L'/') + 1);
 }
 
+bool isCloudClients(std::wstring_view root, std::wstring_view path)
+{
+    return keyBelow(root, path, false).starts_with(L"/.") || lastComponent(path).find(containerExtension) != path.npos;
+}
+
 bool passesThroughLink(std::wstring_view root, std::wstring_view path)
 {
     if (!liesIn(root, path))

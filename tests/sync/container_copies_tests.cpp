@@ -526,6 +526,31 @@ TEST_F(PairOfContainers, ARenamedContainerIsRecognisedAfterItsRekeying)
     EXPECT_EQ(readFile(inside / "b"), "text");
 }
 
+// Without its database or its marker the client would start over, or give up, and downloads take longer than a cycle.
+TEST_F(PairOfContainers, TheCloudClientKeepsItsOwnFiles)
+{
+    Clock::sleep = [](auto) {};
+    fs::path const own[] = {outside / "._sync_5f3a.db", outside / ".sync/ID", outside / "docs/film.daxel.part"};
+    for (fs::path const& file : own)
+        save(file, "no container");
+    save(outside / "docs/.env", "strayed");
+    save(inside / ".profile", "text");
+    start();
+    pair.syncCycle();
+    for (fs::path const& file : own)
+        EXPECT_TRUE(fs::exists(file)) << file;
+    EXPECT_FALSE(fs::exists(outside / "docs/.env"));
+    EXPECT_TRUE(fs::exists(inside / "docs/.env"));
+    for (auto const& notification : pair.notifications)
+        EXPECT_EQ(notification[0], L"SYNC");
+
+    fs::rename(outside / ".profile.daxel", outside / ".profile"); // by somebody who wants to open it
+    for (int cycle = 0; cycle < 3; ++cycle)
+        pair.syncCycle();
+    EXPECT_EQ(readFile(inside / ".profile"), "text");
+    EXPECT_TRUE(fs::exists(outside / ".profile.daxel"));
+}
+
 TEST_F(PairOfContainers, AMovedFileGetsTheKeyOfItsNewFolder)
 {
     Clock::sleep = [](auto) {};
