@@ -5,7 +5,11 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace {
 
@@ -83,12 +87,19 @@ TEST(ReplaceFileWithAFolder, MovesItAsLongAsItStaysOnItsFileSystem)
         EXPECT_TRUE(fs::exists(memory / "c/b"));
 }
 
+bool areOneFileSystem(TemporaryFolder const& a, TemporaryFolder const& b)
+{
+    struct stat statusA, statusB;
+    ::stat(a.path().c_str(), &statusA);
+    ::stat(b.path().c_str(), &statusB);
+    return statusA.st_dev == statusB.st_dev;
+}
+
 TEST(ReplaceFileAcrossFileSystems, AFullDiskLeavesTheOldFile)
 {
     TemporaryFolder const memory("/dev/shm"), disk("/tmp");
-    struct stat a, b;
-    if (::stat(memory.path().c_str(), &a) != 0 || ::stat(disk.path().c_str(), &b) != 0 || a.st_dev == b.st_dev)
-        GTEST_SKIP() << "One file system";
+    if (areOneFileSystem(memory, disk))
+        GTEST_SKIP();
     writeFile(memory / "finished", std::string(3'000'000, 'n'));
     writeFile(disk / "target", "old");
 
@@ -101,6 +112,27 @@ TEST(ReplaceFileAcrossFileSystems, AFullDiskLeavesTheOldFile)
     EXPECT_EQ(readFile(disk / "target"), "old");
     EXPECT_TRUE(fs::exists(memory / "finished"));
     EXPECT_EQ(std::distance(fs::directory_iterator(disk.path()), {}), 1);
+}
+
+// Hidden in the folder of a cloud client, what is left of a large file would travel to all devices.
+TEST(ReplaceFileAcrossFileSystems, AKilledProcessLeavesNothingBehind)
+{
+    TemporaryFolder const disk("/tmp"), memory("/dev/shm");
+    if (areOneFileSystem(memory, disk))
+        GTEST_SKIP();
+    writeFile(disk / "finished", std::string(3'000'000, 'n'));
+    writeFile(memory / "target", "old");
+    if (::fork() == 0) {
+        rlimit const limit{1'500'000, 1'500'000};
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+        std::signal(SIGXFSZ, SIG_DFL);
+        ::_exit(replaceFile(disk / "finished", memory / "target").value());
+    }
+    int status = 0;
+    ::wait(&status);
+    EXPECT_TRUE(WIFSIGNALED(status));
+    EXPECT_EQ(readFile(memory / "target"), "old");
+    EXPECT_EQ(std::distance(fs::directory_iterator(memory.path()), {}), 1);
 }
 
 TEST(CreateBeside, MakesAFileThatTheSyncEnginePassesOver)

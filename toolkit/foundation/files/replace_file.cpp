@@ -23,7 +23,8 @@ fs::path folderOf(fs::path const& file)
     return file.has_parent_path() ? file.parent_path() : ".";
 }
 
-int openBeside(fs::path const& target, fs::path& name, mode_t mode)
+// Draws names until make finds one that is free.
+int makeBeside(fs::path const& target, fs::path& name, auto const& make)
 {
     static constexpr char letters[] = "abcdefghijklmnopqrstuvwxyz0123456789";
     std::random_device random;
@@ -33,10 +34,16 @@ int openBeside(fs::path const& target, fs::path& name, mode_t mode)
         for (int i = 0; i < 12; ++i)
             text += letters[letter(random)];
         name = folderOf(target) / (text + ".akf");
-        int const file = ::open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-        if (file >= 0 || errno != EEXIST)
-            return file;
+        int const result = make();
+        if (result >= 0 || errno != EEXIST)
+            return result;
     }
+}
+
+int openBeside(fs::path const& target, fs::path& name, mode_t mode)
+{
+    return makeBeside(target, name,
+                      [&] { return ::open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode); });
 }
 
 // File systems without modes refuse, and then every file has the same one anyway.
@@ -77,6 +84,30 @@ std::error_code copyFinished(Descriptor const& from, struct stat const& status, 
     if (::futimens(to.number(), times) != 0 || ::fsync(to.number()) != 0)
         return lastError();
     return {};
+}
+
+bool giveName(Descriptor const& file, fs::path const& target, fs::path& name)
+{
+    std::string const unnamed = "/proc/self/fd/" + std::to_string(file.number());
+    auto const link = [&] { return ::linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW); };
+    return makeBeside(target, name, link) == 0;
+}
+
+std::error_code copyBeside(Descriptor const& from, struct stat const& status, fs::path const& target, fs::path& copy)
+{
+    // Without a name until it's whole: nothing is left of it when the process is killed, and no cloud client sends the
+    // half of it away. Not all file systems can do that, nor may all programs.
+    Descriptor const unnamed(::open(folderOf(target).c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0600));
+    if (unnamed) {
+        if (std::error_code const error = copyFinished(from, status, unnamed))
+            return error;
+        // Not every file system keeps what was saved before there was a name.
+        if (giveName(unnamed, target, copy))
+            return ::fsync(unnamed.number()) == 0 ? std::error_code() : lastError();
+        ::lseek(from.number(), 0, SEEK_SET);
+    }
+    Descriptor const beside(openBeside(target, copy, 0600));
+    return beside ? copyFinished(from, status, beside) : lastError();
 }
 
 std::error_code renameWithoutReplacing(fs::path const& from, fs::path const& to)
@@ -138,13 +169,10 @@ std::error_code replaceFile(fs::path const& source, fs::path const& target, Repl
         return std::make_error_code(std::errc::cross_device_link);
 
     fs::path copy;
-    Descriptor const beside(openBeside(target, copy, 0600));
-    if (!beside)
-        return lastError();
     // Renamed or not, this name isn't needed after the call.
     std::unique_ptr<fs::path, void (*)(fs::path*)> const cleanUp(&copy,
                                                                  [](fs::path* name) { ::unlink(name->c_str()); });
-    std::error_code error = copyFinished(finished, status, beside);
+    std::error_code error = copyBeside(finished, status, target, copy);
     if (!error)
         error = moveIntoPlace(copy, target, options.replace, mayReplace);
     if (!error)
