@@ -81,11 +81,13 @@ bool isSpelledOtherwise(std::string const& path)
     std::unique_ptr<DIR, int (*)(DIR*)> const handle(opendir(path.substr(0, slash + 1).c_str()), closedir);
     if (!handle || lstat(path.c_str(), &status) != 0)
         return false;
+    // Disks that are mounted by a program of their own, as exFAT often is, may not tell the numbers of what they list.
+    constexpr ino_t untold = 0xffffffff;
     bool hasOtherName = false;
     while (dirent const* const entry = readdir(handle.get())) {
         if (path.compare(slash + 1, path.npos, entry->d_name) == 0)
             return false;
-        hasOtherName |= entry->d_ino == status.st_ino;
+        hasOtherName |= entry->d_ino == status.st_ino || entry->d_ino == untold;
     }
     return hasOtherName;
 }

@@ -3,6 +3,8 @@
 #include "support/md5_helper.h"
 
 #include <cerrno>
+#include <dirent.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <strings.h>
 #include <sys/stat.h>
@@ -11,6 +13,7 @@ namespace {
 
 // Plays a disk that takes letters of either case; empty for none.
 std::filesystem::path folderOfEitherCase;
+bool tellsNumbers = true; // of what it lists
 
 } // namespace
 
@@ -26,6 +29,15 @@ extern "C" int lstat(char const* path, struct stat* status) noexcept
             return fstatat(AT_FDCWD, entry.path().c_str(), status, AT_SYMLINK_NOFOLLOW);
     errno = ENOENT;
     return -1;
+}
+
+extern "C" dirent* readdir(DIR* folder)
+{
+    static auto* const next = reinterpret_cast<dirent* (*)(DIR*)>(dlsym(RTLD_NEXT, "readdir64"));
+    dirent* const entry = next(folder);
+    if (entry && !tellsNumbers)
+        entry->d_ino = 0xffffffff;
+    return entry;
 }
 
 namespace Daxel {
@@ -179,6 +191,7 @@ TEST_F(Renames, AreRecognisedAfterARunThatWasCutShort)
 // The old name still leads to the file. Taken for a second one, it would be deleted with its double.
 TEST_F(Renames, MayOnlyChangeTheCaseOfLetters)
 {
+    tellsNumbers = false;
     savePlain("letter", "text");
     savePlain("Docs/a", "text");
     cycle();
@@ -188,6 +201,7 @@ TEST_F(Renames, MayOnlyChangeTheCaseOfLetters)
     fs::rename(inside / "Docs", inside / "docs");
     cycle();
     expectBoth({{"Letter", "text"}, {"docs/", ""}, {"docs/a", "text"}});
+    tellsNumbers = true;
     folderOfEitherCase = outside;
     fs::rename(outside / "Letter.daxel", outside / "LETTER.daxel");
     cycle();
