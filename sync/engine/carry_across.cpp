@@ -36,6 +36,13 @@ bool hasNoPlace(std::wstring const& path)
     return lstat(nativeFromWide(path).c_str(), &status) != 0 && (errno == ENAMETOOLONG || errno == ENOTDIR);
 }
 
+// Nor does it here: many disks for other systems take no colons and question marks, and some of them answer that there
+// is no such file. Pauses for each of many such files would hold up all others for hours.
+bool isNameRefused(boost::system::error_code const& error)
+{
+    return error == boost::system::errc::invalid_argument || error == boost::system::errc::no_such_file_or_directory;
+}
+
 } // namespace
 
 bool SyncPair::isLeftAlone(std::wstring const& path)
@@ -97,7 +104,7 @@ std::optional<CopyOrigin> SyncPair::doCopy(std::wstring const& source, std::wstr
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());
-            if (--tries <= 0 || kind == ItemKind::folder)
+            if (--tries <= 0 || kind == ItemKind::folder || isNameRefused(error.code()))
                 return std::nullopt;
         }
     }

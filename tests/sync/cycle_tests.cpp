@@ -179,6 +179,24 @@ TEST_F(Cycle, PausesBetweenTheAttemptsAtALockedFile)
     EXPECT_EQ(container("b"), std::nullopt);
 }
 
+// Waiting won't help, and there may be hundreds of them.
+TEST_F(Cycle, DoesntPauseForANameThatTheDiskRefuses)
+{
+    savePlain("12:30.png", "text");
+    savePlain("a", "text");
+    int attempts = 0;
+    handler->duringCopy = [&](boost::filesystem::path const& source) -> bool {
+        if (source.filename() != "12:30.png")
+            return true;
+        ++attempts;
+        throw boost::system::system_error(EINVAL, boost::system::system_category());
+    };
+    cycle();
+    EXPECT_EQ(attempts, 1);
+    EXPECT_TRUE(messages().contains(L"Could not copy 12:30.png"));
+    EXPECT_EQ(container("a"), "text");
+}
+
 // Each device has made something of the same name, and the plain tree can't hold both.
 TEST_F(Cycle, GivesAFileWhoseNameAFolderHasAnother)
 {
