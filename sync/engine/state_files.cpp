@@ -23,6 +23,7 @@
 #include <fcntl.h>
 #include <optional>
 #include <unistd.h>
+#include <unordered_set>
 #include <utility>
 
 namespace Daxel {
@@ -237,6 +238,9 @@ void SyncPair::stateMissingIndex()
     for (; !folders.empty(); folders.pop_front()) {
         try {
             FolderListing listing(nativeFromWide(folders.front()), folders.front() == sourceFolder);
+            // Asked for one by one, "makefile" would be there as well on a disk that takes letters of either case.
+            std::wstring const otherFolder = dest.pathFor(keyBelow(sourceFolder, folders.front(), true), true);
+            std::unordered_set<std::string> const others = quickListing(nativeFromWide(otherFolder));
             while (auto const entry = listing.next()) {
                 ProcessExit::interruptionPoint();
                 bool const isFolder = entry->version.kind == ItemKind::folder;
@@ -246,6 +250,8 @@ void SyncPair::stateMissingIndex()
                 else if (entry->version.kind != ItemKind::file || path.ends_with(containerExtension))
                     continue;
                 std::wstring const counterpart = dest.pathFor(keyBelow(sourceFolder, path, isFolder), isFolder);
+                if (!others.contains(nativeFromWide(lastComponent(counterpart)) + (isFolder ? "/" : "")))
+                    continue;
                 ItemVersion const other = ItemVersion::at(counterpart);
                 if (other.kind != entry->version.kind || !isSameTime(other.time, entry->version.time))
                     continue;

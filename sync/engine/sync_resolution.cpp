@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cwchar>
 #include <utility>
 
 namespace Daxel {
@@ -159,7 +160,7 @@ private:
         if (!removeOtherKind(from, change, to) && !makeRoom(from, change, to, target))
             return true;
         if (!pair_.mayReplace(target))
-            return true;
+            return !isNameTaken(from, change, target);
         if (ItemVersion::at(change.fullPath).kind != kindOf(change))
             return true;
         pair_.carryParents(from, change.fullPath, to);
@@ -176,6 +177,15 @@ private:
             return !pair_.mayReplace(target) || !ItemVersion::at(change.fullPath); // saved or deleted during the copy
         pair_.recordCopy(from, change.fullPath, to, target, *origin);
         return true;
+    }
+
+    // By another file, for good: the disk takes letters of either case, and that one hasn't just got this name.
+    static bool isNameTaken(Tree const& from, SyncObject const& change, std::wstring const& target)
+    {
+        auto const isOldName = [&](auto const& entry) {
+            return entry.second.deletion && wcscasecmp(entry.second.fullPath.c_str(), change.fullPath.c_str()) == 0;
+        };
+        return isSpelledOtherwise(nativeFromWide(target)) && std::ranges::none_of(from.changes, isOldName);
     }
 
     // Where a file has replaced a folder of its name, or the reverse, the old item's counterpart has to make room. It

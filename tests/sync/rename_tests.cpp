@@ -188,6 +188,27 @@ TEST_F(Renames, AreRecognisedAfterARunThatWasCutShort)
     expectBoth({{"c", "other text"}, {"papers/", ""}, {"papers/a", "text"}});
 }
 
+// Unpacked together, the two have the same time. Only one of them has room in the encrypted folder.
+TEST_F(Renames, ArentSeenInNamesThatDifferInCase)
+{
+    savePlain("Makefile", "one");
+    savePlain("makefile", "another");
+    folderOfEitherCase = outside;
+    cycle();
+    EXPECT_TRUE(messages().contains(L"Could not copy makefile"));
+    fs::remove_all(state);
+    fs::create_directory(state);
+    start();
+    cycle();
+    cycle();
+    fs::rename(inside / "Makefile", inside / "MAKEFILE");
+    pair->clearNotifications();
+    cycle();
+    EXPECT_FALSE(messages().contains(L"Could not copy MAKEFILE"));
+    folderOfEitherCase.clear();
+    EXPECT_EQ(plainTree(), (Tree{{"MAKEFILE", "one"}, {"makefile", "another"}}));
+}
+
 // The old name still leads to the file. Taken for a second one, it would be deleted with its double.
 TEST_F(Renames, MayOnlyChangeTheCaseOfLetters)
 {
