@@ -1,3 +1,4 @@
+#include "archive/extract_archive.h"
 #include "formats/packed_files.h"
 #include "formats/volumes/seven_zip_volumes.h"
 
@@ -85,6 +86,18 @@ TEST_F(Volumes, OfLhaArchivesOpenAsOne)
     finder = makeObject<SegmentFinder>();
     EXPECT_TRUE(extract("set.lzh").empty());
     EXPECT_EQ(finder->requests, std::vector<unsigned>{2}) << "asked once";
+}
+
+TEST_F(Volumes, OfLhaArchivesMayEndBetweenTwoFiles)
+{
+    run("jlha c2o5 set.lzh first second");
+    std::size_t const second = readFile(folder / "set.lzh").find("-lh", 30) - 2;
+    cut("set.lzh", {{"set.lzh", second}, {"set.l01", 500'000}});
+    EXPECT_EQ(difference(extract("set.lzh"), {{"first", files.at("first")}, {"second", files.at("second")}}), "");
+    std::filesystem::remove(folder / "set.l01");
+    EXPECT_EQ(difference(extract("set.lzh"), {{"first", files.at("first")}}), "");
+    ZuPtr<ZuExtractArchiveFile> const reader = open("set.lzh");
+    EXPECT_EQ(interfaceOf<ExtractArchive>(&*reader)->getLoadStatus(), ZuStatus::missingSegment);
 }
 
 TEST_F(Volumes, AreNotMissedInASingleFile)
