@@ -162,6 +162,8 @@ void TarExtractArchive::loadItems(Loading& loading)
 
 ZuArchiveItem* TarExtractArchive::addToTree(TarArchiveItem* item)
 {
+    if (item->isAccessList())
+        return nullptr;
     // Whoever appends to an archive adds the folder once more each time. What is said last counts.
     if (item->getFlags() & ZuItemFlag::folder) {
         auto* const known = interfaceOf<ArchiveFolderItem>(

@@ -287,6 +287,9 @@ void TarArchiveItem::takeType(char type, unsigned int mode)
     case '6':
         fileType = S_IFIFO;
         break;
+    case 'A':
+        own_.accessList = true;
+        break;
     default:
         break;
     }
