@@ -106,6 +106,7 @@ TEST_F(Volumes, AreNotMissedInASingleFile)
     finder = makeObject<SegmentFinder>();
     for (char const* const archive : {"one.arj", "one.lzh"})
         EXPECT_EQ(difference(extract(archive), {{"first", files.at("first")}}), "") << archive;
+    EXPECT_EQ(statusOf([&] { open("empty", ZU_ARCHIVE_LHA); }), ZuStatus::directoryNotLoaded);
     EXPECT_TRUE(finder->requests.empty());
 }
 

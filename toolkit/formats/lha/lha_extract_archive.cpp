@@ -16,6 +16,15 @@ bool LhaExtractArchive::loadDirectory(ZuArchiveContext* context)
     return EntryChainReader::loadDirectory(context) && itemCount(ZuItemFlag::any, true) != 0;
 }
 
+bool LhaExtractArchive::findFirstEntry()
+{
+    // An empty file is no reason to ask for the next volume.
+    unsigned long long const start = archiveStream_->tell();
+    bool const isEmpty = archiveStream_->seek(0, ZU_SEEK_END) == start;
+    archiveStream_->seek(start, ZU_SEEK_BEGIN);
+    return !isEmpty;
+}
+
 ZuPtr<BaseArchiveItem> LhaExtractArchive::readEntry()
 {
     ZuPtr<LhaArchiveItem> const item = LhaArchiveItem::create();

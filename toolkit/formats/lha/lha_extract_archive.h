@@ -18,7 +18,7 @@ public:
                                      ZuStream* target) override;
 
 private:
-    bool findFirstEntry() override { return true; }
+    bool findFirstEntry() override;
     ZuPtr<BaseArchiveItem> readEntry() override;
     // Every archive has an end mark. Where a volume ends without one, the data of its last entry may go on in the next
     // one, and further entries follow. Answers where.
