@@ -132,7 +132,7 @@ void TarExtractArchive::loadItems(Loading& loading)
         if (!item->readHeader(archiveStream_))
             break;
         long long const size = TarArchiveItem::paddedSize(item->getSize());
-        dataEnd = item->getStreamOffset(0) + item->getSize();
+        dataEnd = item->getStreamOffset(0) + size;
         ZuArchiveItem* const entry = addToTree(item);
         if (!entry && !ArchiveFolder::namesNothing(item->getName()))
             loading.status = ZuStatus::invalidTarget;
