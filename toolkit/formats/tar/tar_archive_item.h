@@ -95,6 +95,8 @@ private:
         std::string ownerName;
         std::string groupName;
         ZuString linkName;
+        // Extended attributes, access lists and the like, as the archive had them.
+        std::string otherRecords;
         bool partial = false;
         bool accessList = false;
     };
