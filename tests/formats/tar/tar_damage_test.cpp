@@ -51,6 +51,10 @@ TEST_F(DamagedTar, OpensWithWhatStandsBeforeTheDamage)
         EXPECT_EQ(extractAll(context, open(context, tar, flags), out.path()), 2U);
         EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"3", 1207}}));
     }
+    // Nothing else tells that there were more.
+    writeFile(tar, whole.substr(0, 2 * entry - 100));
+    EXPECT_EQ(statusOf([&] { extractAll(context, open(context, tar, ZuArchiveOption::sequential), folder.path()); }),
+              1207);
 }
 
 TEST_F(DamagedTar, RefusesFilesOfWhichPartsAreMissing)
