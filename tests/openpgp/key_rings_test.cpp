@@ -284,6 +284,24 @@ TEST_F(KeyRings, LetTheNewestSignatureDecide)
     EXPECT_EQ(judge({name, again, withdrawn, certified}), with);
 }
 
+// People replace their subkeys from time to time.
+TEST_F(KeyRings, FindTheSubkeyThatIsStillInUse)
+{
+    auto const found = [&](RawPackets const& packets) {
+        ZuPtr<CertStoreCollection> const store = CertStoreCollection::create(session, ZuStoreType::memory);
+        for (BaseCert* const each : load(joined(packets)))
+            store->add(each, 0, nullptr);
+        return useOf(*interfaceOf<BaseCert>(
+            +store->findBySubject(L"rsa@example.org", ZuSubjectSearch::email | ZuSubjectSearch::toEncrypt)));
+    };
+    RawPackets changed = key;
+    changed.push_back(sign(owner, 0x28, {key[rsaKey], key[rsaSubkey]}));
+    EXPECT_EQ(found(changed), " encrypts revoked") << "the other one couldn't be written for at all";
+    RawPacket const replacement = {PgpTag::secretSubkey, both[both.size() - 2].body};
+    changed.insert(changed.end(), {replacement, sign(owner, 0x18, {key[rsaKey], replacement})});
+    EXPECT_EQ(found(changed), " encrypts");
+}
+
 // Whoever binds another's signing key to his own would pass for the author of what it signed.
 TEST_F(KeyRings, AdoptNoSigningKeyThatDoesntAgree)
 {
