@@ -36,8 +36,8 @@ bool hasNoPlace(std::wstring const& path)
     return lstat(nativeFromWide(path).c_str(), &status) != 0 && (errno == ENAMETOOLONG || errno == ENOTDIR);
 }
 
-// Nor does it here: many disks for other systems take no colons and question marks, and some of them answer that there
-// is no such file. Pauses for each of many such files would hold up all others for hours.
+// Trying again won't help either: many disks made for other systems take no colons and question marks, and some answer
+// that there is no such file. Pauses for each of many such files would hold up all others for hours.
 bool isNameRefused(boost::system::error_code const& error)
 {
     return error == boost::system::errc::invalid_argument || error == boost::system::errc::no_such_file_or_directory;

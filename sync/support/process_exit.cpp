@@ -16,12 +16,11 @@ namespace Daxel::ProcessExit {
 
 namespace {
 
-std::atomic<int> callsAtWork = 0;
+std::atomic<int> threadsAtWork = 0;
 std::atomic<bool> isExiting = false;
 std::atomic<pid_t> process = 0;
 
-// More than one when the host calls a function while it's asked for a key.
-thread_local int ownCalls = 0;
+thread_local bool isAtWork = false;
 
 void waitForWork()
 {
@@ -31,7 +30,7 @@ void waitForWork()
         return;
     isExiting = true;
     // A slow disk can keep a thread for long. That does no harm: the process has gone before it's back.
-    for (int looks = 0; callsAtWork > 0 && looks < 300; ++looks)
+    for (int looks = 0; threadsAtWork > 0 && looks < 300; ++looks)
         std::this_thread::sleep_for(10ms);
 }
 
@@ -49,25 +48,25 @@ Work::Work()
 {
     [[maybe_unused]] static bool const isWatched = watchExit();
     process = getpid();
-    ++ownCalls;
-    ++callsAtWork;
+    isAtWork = true;
+    ++threadsAtWork;
 }
 
 Work::~Work()
 {
-    --ownCalls;
-    --callsAtWork;
+    isAtWork = false;
+    --threadsAtWork;
 }
 
-Pause::Pause() : calls_(std::exchange(ownCalls, 0))
+Pause::Pause() : wasAtWork_(std::exchange(isAtWork, false))
 {
-    callsAtWork -= calls_;
+    threadsAtWork -= wasAtWork_;
 }
 
 Pause::~Pause()
 {
-    callsAtWork += calls_;
-    ownCalls = calls_;
+    threadsAtWork += wasAtWork_;
+    isAtWork = wasAtWork_;
 }
 
 bool hasBegun()
@@ -77,7 +76,7 @@ bool hasBegun()
 
 bool endsWork()
 {
-    return isExiting && ownCalls > 0;
+    return isExiting && isAtWork;
 }
 
 void interruptionPoint()

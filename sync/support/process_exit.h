@@ -14,7 +14,8 @@ public:
     Work& operator=(Work const&) = delete;
 };
 
-// A pause in this thread's work, in which it needs nothing that could be taken away. Nobody waits for its end.
+// A pause in this thread's work, in which it needs nothing that could be taken away: it sleeps, or the host has the
+// word and may call again. Nobody waits for its end.
 class Pause {
 public:
     Pause();
@@ -23,7 +24,7 @@ public:
     Pause& operator=(Pause const&) = delete;
 
 private:
-    int const calls_;
+    bool const wasAtWork_;
 };
 
 bool hasBegun();
