@@ -20,15 +20,34 @@ using Clock = std::chrono::steady_clock;
 // A busy interpreter must not slow down transfers, and a user who wants to stop one must not wait.
 constexpr auto signalInterval = 100ms;
 
-// At its end the interpreter stops threads that come back to it by unwinding their stacks. The process would abort
-// where that meets a function that catches everything, so they stay here.
+// Set before the libraries behind transfers are cleared up.
+std::atomic<bool> isProcessEnding = false;
+std::thread::id endingThread;
+
+bool isProcessEndedByAnother()
+{
+    return isProcessEnding && endingThread != std::this_thread::get_id();
+}
+
+[[noreturn]] void waitForEndOfProcess()
+{
+    while (true)
+        std::this_thread::sleep_for(1h);
+}
+
 void comeBackTo(PyThreadState* state)
 {
     try {
         PyEval_RestoreThread(state);
     } catch (...) {
-        while (true)
-            std::this_thread::sleep_for(1h);
+        // At its end the interpreter stops threads that come back to it by unwinding their stacks. The process would
+        // abort where that meets a function that catches everything.
+        waitForEndOfProcess();
+    }
+    // A host may also end the process and leave the interpreter as it is. All that this thread uses is destroyed then.
+    if (isProcessEndedByAnother()) {
+        PyEval_SaveThread();
+        waitForEndOfProcess();
     }
 }
 
@@ -39,6 +58,8 @@ public:
         static LastTransfer const last; // younger than the libraries behind transfers, so it goes before them
         state_ = PyEval_SaveThread();
         transfer_.lock();
+        if (isProcessEndedByAnother())
+            end(); // for good
     }
 
     void end() override
@@ -49,7 +70,7 @@ public:
 
     bool isInterrupted() override
     {
-        if (isProcessEnding_)
+        if (isProcessEnding)
             return true;
         if (Clock::now() < nextLook_)
             return false;
@@ -69,13 +90,12 @@ public:
     }
 
 private:
-    // Other threads go on while the process ends. The crypto library clears up then, and a transfer would crash in it.
+    // The crypto library clears up while the process ends, and a transfer of another thread would crash in it.
     struct LastTransfer {
         ~LastTransfer();
     };
 
     std::timed_mutex transfer_;
-    std::atomic<bool> isProcessEnding_ = false;
     PyThreadState* state_ = nullptr;
     PyObject *type_ = nullptr, *value_ = nullptr, *traceback_ = nullptr;
     Clock::time_point nextLook_;
@@ -85,7 +105,8 @@ Interpreter interpreter;
 
 Interpreter::LastTransfer::~LastTransfer()
 {
-    interpreter.isProcessEnding_ = true;
+    endingThread = std::this_thread::get_id();
+    isProcessEnding = true;
     // libcurl asks at least once a second whether to go on, and before it uses a connection.
     if (interpreter.transfer_.try_lock_for(2s))
         interpreter.transfer_.unlock();
@@ -107,7 +128,7 @@ SessionLock::SessionLock()
     if (sessionUser == std::this_thread::get_id())
         throw DaxelException("Internal Error", "Unable to use the session during a request of the same thread.");
     while (!sessionMutex.try_lock()) {
-        if (_Py_IsFinalizing()) // the other thread is never to come back
+        if (_Py_IsFinalizing() || isProcessEnding) // the other thread is never to come back
             throw DaxelException("Internal Error", "Unable to use the session after the end of the interpreter.");
         PyThreadState* const state = PyEval_SaveThread();
         bool const isFree = sessionMutex.try_lock_for(signalInterval);
