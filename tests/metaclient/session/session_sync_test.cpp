@@ -177,6 +177,20 @@ TEST_F(SessionSync, BringsBackTheKeysThatTheServiceHasLost)
     EXPECT_EQ(AssetKey::queryAll()->back()->keymaterial, material);
 }
 
+// The process was killed between the two uploads, and nobody else has the key.
+TEST_F(SessionSync, GivesAnAssetWithoutKeyANewOne)
+{
+    AssetKey(*myKeys->back()).del();
+    mdClearAll();
+    forgetPrivateKey();
+    login("owner@example.org", "old");
+    sync(true);
+    EXPECT_THAT(*myAssets, testing::SizeIs(1));
+    ASSERT_THAT(*myKeys, testing::SizeIs(1));
+    EXPECT_TRUE(myKeys->back()->allowed);
+    EXPECT_THAT(*AssetKey::queryAll(), testing::SizeIs(1));
+}
+
 TEST_F(SessionSync, KeepsKeysThatTheServiceHasMixedUp)
 {
     std::string const material = myKeys->back()->keymaterial;
