@@ -43,6 +43,32 @@ TEST_F(AccountTest, IsFinishedByTheNextAttemptOrSync)
     EXPECT_EQ(myPID->name, "Third");
 }
 
+// The first attempt has the address, and its only key lies in this session.
+TEST_F(AccountTest, OutlivesAnAttemptToMakeItWithAnotherPassword)
+{
+    answer("pid/", 500, "{}", 0, true);
+    EXPECT_THROW(createAccount(email, "Owner", "secret", ""), DaxelException);
+    forgetPrivateKey(); // the host was started again
+    EXPECT_THROW(createAccount(email, "Owner", "another", ""), DaxelException);
+    EXPECT_TRUE(login(email, "secret"));
+    sync(false);
+    forgetSession();
+    EXPECT_TRUE(login(email, "secret"));
+}
+
+TEST_F(AccountTest, OpensAfterAnAttemptToMakeItAgain)
+{
+    createAccount(email, "Owner", "secret", "");
+    forgetSession();
+    setPrefix("http://localhost:1/");
+    EXPECT_THROW(createAccount(email, "Owner", "secret", ""), DaxelException);
+    EXPECT_TRUE(login(email, "secret")) << "it may be made yet";
+    setPrefix(service_.prefix);
+    EXPECT_TRUE(login(email, "secret"));
+    EXPECT_EQ(myPID->id, 1);
+    sync(false);
+}
+
 // The old password still opens the account. But once the log-in with it has failed half way, a sync must not bring up
 // the new sproxy without the new SID.
 TEST_F(AccountTest, OutlivesAFailedLogInDuringAPasswordChange)
