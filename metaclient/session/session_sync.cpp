@@ -70,23 +70,19 @@ bool uploadSID()
     return true;
 }
 
-void uploadOwnRecords()
-{
-    myPID->sync();
-    if (myPID->id == 0)
-        throw DaxelException("Internal Error", "Unable to synchronise - must login.");
-    uploadSID() && uploadUser() && myDevice->sync();
-}
-
 // A record that the service refuses holds back neither the others nor what is new there. It stays for the script to
 // correct, which hears of it once the rest is done.
 class Uploads {
 public:
     void uploadAll()
     {
-        passRefusals(uploadOwnRecords);
-        if (myPID->id == 0) // nothing else has a place at the service then
+        passRefusals([] { myPID->sync(); });
+        if (myPID->id == 0) { // nothing else has a place at the service then
             raiseFirstRefusal();
+            throw DaxelException("Internal Error", "Unable to synchronise - must login.");
+        }
+        passRefusals([] { uploadSID() && uploadUser(); });
+        passRefusals([] { myDevice->sync(); });
         if (ignore_email_auth)
             myUser->authenticated = true;
         uploadLists();

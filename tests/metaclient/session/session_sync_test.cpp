@@ -82,6 +82,17 @@ TEST_F(SessionSync, BringsANewPasswordThroughAConflict)
     EXPECT_TRUE(login("owner@example.org", "newest"));
 }
 
+TEST_F(SessionSync, BringsANewPasswordPastANameThatTheServiceRefuses)
+{
+    myPID->name = "Too long";
+    myPID->changed();
+    answer("pid/1/", 400, R"({"Message":"Too long"})");
+    changePassword("old", "new");
+    mdClearAll();
+    forgetPrivateKey();
+    EXPECT_TRUE(login("owner@example.org", "new"));
+}
+
 // Neither a mistyped invitation nor an asset that another device has made meanwhile holds anything back.
 TEST_F(SessionSync, WithdrawsAccessWhateverHappensToOtherRecords)
 {
