@@ -16,20 +16,6 @@ namespace DaxelMeta {
 
 namespace {
 
-bool isFiled(SID const& sid, std::string const& url)
-{
-    DCSR request;
-    request.prefix.clear();
-    try {
-        request.get(makeSIDURL(url, sid.shash));
-    } catch (DaxelException const& error) {
-        if (error.category == "HTTP Error" && error.httpCode == 404)
-            return false;
-        throw;
-    }
-    return true;
-}
-
 // A process that ended in the middle of a password change has left a new SID to which no password leads. With the next
 // sync the password that opens this session opens the account again.
 void undoBrokenPasswordChange(std::string const& password)

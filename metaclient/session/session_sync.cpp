@@ -60,13 +60,19 @@ bool uploadUser()
     return false;
 }
 
-// After a conflict it is the service's again, under the password before.
+// After a conflict it is the service's again, under the password before. And if an earlier sync has uploaded it,
+// another device may have given the account a new password since.
 bool uploadSID()
 {
     std::string const key = mySID->shash;
+    bool const isEarlier = !mySID->remoteDirty;
     if (!mySID->sync())
         return false;
     dropSproxyOfOtherSID(key);
+    if (isEarlier && !myUser->newSproxy.empty() && !isFiled(*mySID, fetchSproxy(myPID->email)->url)) {
+        myUser->newSproxy.clear();
+        myUser->localDirty = true;
+    }
     return true;
 }
 

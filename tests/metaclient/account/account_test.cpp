@@ -101,6 +101,23 @@ TEST_F(AccountTest, OpensForANewPasswordThatThisSessionAloneCanFinish)
     EXPECT_TRUE(login(email, "new"));
 }
 
+// Its own change took effect, but it has not heard of that. The sproxy would lead to a SID that is gone by now.
+TEST_F(AccountTest, KeepsThePasswordThatAnotherDeviceHasGivenItSince)
+{
+    createAccount(email, "Owner", "old", "");
+    answer("user/1/", 500, "{}", 1, true);
+    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    Dataset device;
+    device.freeze();
+    login(email, "new");
+    changePassword("new", "newest");
+    device.use();
+    sync(false);
+    EXPECT_TRUE(postSyncDidPasswordChange());
+    forgetSession();
+    EXPECT_TRUE(login(email, "newest"));
+}
+
 // After a conflict the SID is the service's again. The new sproxy would lead to one that isn't there.
 TEST_F(AccountTest, KeepsItsPasswordWhenTheServiceKeepsTheSID)
 {
