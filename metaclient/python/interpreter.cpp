@@ -20,13 +20,17 @@ using Clock = std::chrono::steady_clock;
 // A busy interpreter must not slow down transfers, and a user who wants to stop one must not wait.
 constexpr auto signalInterval = 100ms;
 
-// Set before the libraries behind transfers are cleared up.
-std::atomic<bool> isProcessEnding = false;
-std::thread::id endingThread;
+// The one that ends the process, from before the libraries behind transfers are cleared up.
+std::atomic<std::thread::id> endingThread;
 
-bool isProcessEndedByAnother()
+bool isProcessEnding()
 {
-    return isProcessEnding && endingThread != std::this_thread::get_id();
+    return endingThread.load() != std::thread::id();
+}
+
+bool isEndingThread()
+{
+    return endingThread.load() == std::this_thread::get_id();
 }
 
 [[noreturn]] void waitForEndOfProcess()
@@ -45,7 +49,7 @@ void comeBackTo(PyThreadState* state)
         waitForEndOfProcess();
     }
     // A host may also end the process and leave the interpreter as it is. All that this thread uses is destroyed then.
-    if (isProcessEndedByAnother()) {
+    if (isProcessEnding() && !isEndingThread()) {
         PyEval_SaveThread();
         waitForEndOfProcess();
     }
@@ -58,7 +62,7 @@ public:
         static LastTransfer const last; // younger than the libraries behind transfers, so it goes before them
         state_ = PyEval_SaveThread();
         transfer_.lock();
-        if (isProcessEndedByAnother())
+        if (isProcessEnding() && !isEndingThread())
             end(); // for good
     }
 
@@ -70,7 +74,7 @@ public:
 
     bool isInterrupted() override
     {
-        if (isProcessEnding)
+        if (isProcessEnding())
             return true;
         if (Clock::now() < nextLook_)
             return false;
@@ -106,7 +110,6 @@ Interpreter interpreter;
 Interpreter::LastTransfer::~LastTransfer()
 {
     endingThread = std::this_thread::get_id();
-    isProcessEnding = true;
     // libcurl asks at least once a second whether to go on, and before it uses a connection.
     if (interpreter.transfer_.try_lock_for(2s))
         interpreter.transfer_.unlock();
@@ -128,7 +131,7 @@ SessionLock::SessionLock()
     if (sessionUser == std::this_thread::get_id())
         throw DaxelException("Internal Error", "Unable to use the session during a request of the same thread.");
     while (!sessionMutex.try_lock()) {
-        if (_Py_IsFinalizing() || isProcessEnding) // the other thread is never to come back
+        if (_Py_IsFinalizing() || isEndingThread()) // the other thread is never to come back
             throw DaxelException("Internal Error", "Unable to use the session after the end of the interpreter.");
         PyThreadState* const state = PyEval_SaveThread();
         bool const isFree = sessionMutex.try_lock_for(signalInterval);
