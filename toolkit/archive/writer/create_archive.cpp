@@ -24,10 +24,6 @@ CreateArchive::~CreateArchive() = default;
 
 void* CreateArchive::getInterface(unsigned int id)
 {
-    // Threads that put a path together ask at its top whether there is one more folder. The stream isn't theirs to ask:
-    // a failure on another thread may just be closing it.
-    if (id == zuInterfaceNumber<ZuArchiveItem> || id == zuInterfaceNumber<ZuArchiveFolderItem>)
-        return nullptr;
     ArchiveParts const parts{archiveOptions_, itemOptions_, session_, rootFolder_, stream_};
     return parts.find<ZuCreateArchive, CreateArchive>(this, id);
 }
