@@ -576,6 +576,29 @@ TEST_F(EditableArchive, KnowsItsFileByAnyName)
     EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"a", "b"}));
 }
 
+TEST_F(EditableArchive, ReadOutOfAnotherItIsNotSavedOverThatOne)
+{
+    std::filesystem::path const inner = folder / "inner";
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR_GZIP}) {
+        SCOPED_TRACE(type);
+        ZuPtr<ZuCreateArchiveFile> const writer =
+            zuCreateArchiveFile(session, context, wide(inner).c_str(), type, nullptr, nullptr);
+        add(context, writer, L"a", "content", nullptr);
+        writer->saveFile(context, 0);
+        makeZip(archive, {{"inner", readFile(inner)}, {"other", "content"}});
+
+        ZuPtr<ZuExtractArchiveFile> const outer =
+            zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        ZuPtr<ZuStream> const data =
+            outer->extractStream(context, outer->findItem(L"inner", ZuItemFlag::any), ZuExtractFlag::raw);
+        ZuPtr<ZuDelayArchive> const edited = zuOpenDelayStream(session, context, data, type, nullptr);
+        edited->setComment(L"edited");
+        EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::missingName);
+        EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"inner", "other"}));
+    }
+}
+
 TEST_F(EditableArchive, StaysEncrypted)
 {
     writeFile(folder / "new", "new secret");
