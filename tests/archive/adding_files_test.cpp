@@ -1,5 +1,6 @@
 #include "archive/cancelling_listener.h"
 #include "helpers/full_disk.h"
+#include "helpers/open_file_limit.h"
 #include "helpers/stream_helpers.h"
 #include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
@@ -152,6 +153,20 @@ TEST_F(AddingFiles, FollowedLinksEnd)
                            nullptr, ZuAddFlag::storePaths);
     writer->saveFile(context, 0);
     EXPECT_EQ(readAll(newContext()), (Files{{"top/alias", "content"}}));
+}
+
+// The host may have many open itself.
+TEST_F(AddingFiles, DeepTreeNeedsFewOpenFiles)
+{
+    constexpr std::size_t depth = 50;
+    fs::path deepest = source.path();
+    for (std::size_t i = 0; i < depth; ++i)
+        deepest /= "d";
+    fs::create_directories(deepest);
+    writeFile(deepest / "file", "content");
+    OpenFileLimit const few(40);
+    EXPECT_EQ(pack({source / "d"}, storing()).size(), depth + 1);
+    EXPECT_TRUE(reports->failures.empty());
 }
 
 TEST_F(AddingFiles, WhatCantBeReadIsReportedAndLeftOut)

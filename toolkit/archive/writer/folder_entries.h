@@ -17,8 +17,8 @@ struct FolderEntry {
     OpenedFile file;
 };
 
-// Calls add with each entry. opensFiles is for whoever reads them at once. Nothing happens for a folder that is on the
-// way down already. Answers the status with which the folder couldn't be read to its end, or 0.
+// Calls add with each entry, folders last. opensFiles is for whoever reads them at once. Nothing happens for a folder
+// that is on the way down already. Answers the status with which the folder couldn't be read to its end, or 0.
 unsigned int forEachEntry(VisitedFolders& visited, wchar_t const* folder, ZuItemOptions* options, bool opensFiles,
                           std::function<void(FolderEntry& entry)> const& add);
 
