@@ -876,6 +876,18 @@ TEST_F(EditableArchive, PlacesNewFilesByTheRules)
         save(edited, context);
         EXPECT_EQ(readAll(context), row.expected) << row.what;
     }
+    // A deleted entry isn't newer than anything.
+    {
+        makeArchive({{"a", "old"}, {"b", "old"}});
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        edited->modifyItemFlags(context, edited->findItem(L"a", ZuItemFlag::any), ZuItemFlag::deleted, 0, false);
+        ZuPtr<ZuItemOptions> const options = adding();
+        options->setProcessMode(ZU_PROCESS_UPDATE);
+        EXPECT_TRUE(addFile(edited, context, "a", options));
+        save(edited, context);
+        EXPECT_EQ(readAll(context), (Files{{"a", "new"}, {"b", "old"}}));
+    }
     // A deleted folder is still there for what it holds.
     {
         makeArchive({{"a/b", "old"}});
