@@ -559,6 +559,14 @@ TEST_F(EditableArchive, KnowsItsFileByAnyName)
                       edited->saveCopy(context, name.c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
                   }),
                   ZuStatus::notAllowed);
+    unsigned int status = 0;
+    ZuPtr<ZuStream> const stream =
+        zuCreateFileStream(link.c_str(), ZuFileAccess::readWrite, 0, ZuFileDisposition::openExisting, &status);
+    for (ZuPtr<ZuDelayArchive> const& archive :
+         {edited, zuOpenDelayStream(session, context, stream, ZU_ARCHIVE_ZIP, nullptr)})
+        EXPECT_EQ(
+            statusOf([&] { archive->saveCopyStream(context, stream, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE); }),
+            ZuStatus::notAllowed);
     EXPECT_FALSE(addFile(edited, context, "test.zip", adding()));
 
     std::string const before = readFile(archive);

@@ -167,7 +167,9 @@ private:
     static bool isSplit(ZuArchiveOptions& options);
     ZuPtr<ArchiveOptions> validateOptions(ZuArchiveOptions* options);
     void carryDirectoryMethod(ArchiveContext& context, ArchiveOptions& options, ZU_ARCHIVE_TYPE type);
+    // Writing there would destroy what is read at the same time.
     bool isArchiveFile(wchar_t const* path) const;
+    bool isArchiveStream(ZuStream* stream) const;
     void saveBegin(ArchiveContext* context, wchar_t const* name, ZuArchiveOptions& options);
     unsigned int saveIncrement(ArchiveContext* context, ZuArchiveItem* item);
     void saveEnd(ArchiveContext* context, unsigned int result);
