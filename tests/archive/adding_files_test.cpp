@@ -377,6 +377,21 @@ TEST_F(AddingFiles, FullDiskLeavesNoArchive)
 }
 
 // At whatever report the listener cancels: no half an archive stays.
+TEST_F(AddingFiles, GivenUpArchiveLeavesWhatStoodInFrontOfIt)
+{
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR_GZIP}) {
+        writeFile(archive, "a program's own file");
+        ZuPtr<ZuStream> const stream =
+            zuCreateFileStream(wide(archive).c_str(), ZuFileAccess::readWrite, 0, ZuFileDisposition::openExisting);
+        stream->seek(0, ZU_SEEK_END);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchive> const writer = zuCreateArchiveStream(session, context, stream, type, nullptr);
+        add(context, writer, L"a", incompressible(100'000), nullptr);
+        EXPECT_EQ(writer->abort(context), 0U);
+        EXPECT_EQ(readFile(archive), "a program's own file") << type;
+    }
+}
+
 TEST_F(AddingFiles, CancellingLeavesNoArchive)
 {
     fs::create_directories(source / "top");
