@@ -584,7 +584,7 @@ TEST_F(EditableArchive, KnowsItsFileByAnyName)
     EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"a", "b"}));
 }
 
-TEST_F(EditableArchive, ReadOutOfAnotherItIsNotSavedOverThatOne)
+TEST_F(EditableArchive, ReadOutOfAFileItIsNotSavedOverTheRest)
 {
     std::filesystem::path const inner = folder / "inner";
     ZuPtr<ZuArchiveContext> const context = newContext();
@@ -605,6 +605,19 @@ TEST_F(EditableArchive, ReadOutOfAnotherItIsNotSavedOverThatOne)
         EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::missingName);
         EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"inner", "other"}));
     }
+
+    // Nor one that a program keeps in a file of its own.
+    makeZip(inner, {{"a", "content"}});
+    std::string const content = "own data " + readFile(inner);
+    writeFile(archive, content);
+    ZuPtr<ZuStream> const file =
+        zuCreateFileStream(wide(archive).c_str(), ZuFileAccess::read, 1, ZuFileDisposition::openExisting);
+    file->seek(9, ZU_SEEK_BEGIN);
+    ZuPtr<ZuDelayArchive> const edited =
+        zuOpenDelayStream(session, context, zuCreateSubStream(file, content.size() - 9), ZU_ARCHIVE_ZIP, nullptr);
+    edited->setComment(L"edited");
+    EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::missingName);
+    EXPECT_EQ(readFile(archive), content);
 }
 
 TEST_F(EditableArchive, StaysEncrypted)

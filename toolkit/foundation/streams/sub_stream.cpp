@@ -106,6 +106,10 @@ unsigned int SubStream::getStat(ZuStat* stat)
     unsigned int const state = openParent().getStat(stat);
     if (!stat)
         return state;
+    // A part of a file doesn't go by the file's name: whoever saved it there would lose the rest.
+    bool const isWhole = startPosition_ == 0 && length_ >= stat->getSize();
+    if (!isWhole)
+        stat->setUsageMask(0, ZuStatField::name);
     if (length_ != noLimit)
         stat->setSize(length_);
     else if (stat->knows(ZuStatField::size))
