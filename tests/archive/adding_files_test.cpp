@@ -377,6 +377,31 @@ TEST_F(AddingFiles, FullDiskLeavesNoArchive)
 }
 
 // At whatever report the listener cancels: no half an archive stays.
+// The file can be read: an archive without it must not count as finished.
+TEST_F(AddingFiles, LackOfMemoryLeavesNoFileOut)
+{
+    struct Exhausted : ExtractionLog {
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            return kind == ZU_PROGRESS_ADD_ITEM ? throw ZuException(ZuStatus::outOfMemory) : 0;
+        }
+    };
+    writeFile(source / "file", "content");
+    std::wstring const file = wide(source / "file"), target = wide(archive);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    context->addProgressListener(makeObject<Exhausted>());
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    EXPECT_EQ(
+        statusOf([&] { writer->addFile(context, file.c_str(), nullptr, nullptr, storing(), nullptr, wholeTree); }),
+        ZuStatus::outOfMemory);
+    ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+    ASSERT_TRUE(edited->addFile(context, file.c_str(), nullptr, nullptr, storing(), nullptr, wholeTree));
+    EXPECT_EQ(statusOf([&] { edited->save(context, target.c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE); }),
+              ZuStatus::outOfMemory);
+    EXPECT_FALSE(fs::exists(archive));
+}
+
 TEST_F(AddingFiles, GivenUpArchiveLeavesWhatStoodInFrontOfIt)
 {
     for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR_GZIP}) {

@@ -88,7 +88,7 @@ ZuArchiveItem* CreateArchiveFile::reported(Adding& adding, wchar_t const* path, 
         });
         return item;
     } catch (ZuException const& failure) {
-        if (!endsTheArchive(failure.getStatus()))
+        if (!endsTheArchive(failure.getStatus()) && failure.getStatus() != ZuStatus::outOfMemory)
             return nullptr;
         writer_->abort(adding.context);
         throw;
