@@ -158,6 +158,8 @@ private:
     ZuArchiveItem* newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
     ZuArchiveItem* newFolder(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
     void addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder);
+    // What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
+    void reportUnlisted(Adding& adding, wchar_t const* path, unsigned int status);
 
     // delay_archive_read.cpp
     std::vector<ZuArchiveItem*> listItems(unsigned int flags, unsigned int exclude);

@@ -89,9 +89,3 @@ unsigned int forEachEntry(VisitedFolders& visited, wchar_t const* folder, ZuItem
         add(entry);
     return status;
 }
-
-void reportUnlisted(ArchiveContext* context, ZuArchiveRootFolder* archive, wchar_t const* folder, unsigned int status)
-{
-    if (status != 0 && context)
-        context->notifyProgressResult(archive, nullptr, ZU_PROGRESS_ADD_FILE, folder, status);
-}
