@@ -220,7 +220,10 @@ TEST_F(CertificateStores, KeepTheUsersIdentities)
     ASN1_INTEGER_set(X509_get_serialNumber(successor.certificate.get()), id.getSerial()[0]);
     X509_sign(successor.certificate.get(), successor.key.get(), EVP_sha256());
     session->passphrases.clear();
-    EXPECT_TRUE(store->add(successor.object(true), StoreDisposition::replace, &added));
+    EXPECT_EQ(statusOf([&] { store->add(successor.object(true), StoreDisposition::replace, &added); }),
+              ZuStatus::storeNotSaved);
+    EXPECT_EQ(added, 0);
+    EXPECT_EQ(namesIn(store->getIterator(0)), "me* ");
     EXPECT_EQ(KeyFolder::identities(session).size(), 1);
     session->passphrases = {"secret"};
     EXPECT_TRUE(store->add(successor.object(true), StoreDisposition::replace, &added));

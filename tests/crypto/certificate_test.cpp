@@ -264,6 +264,24 @@ TEST(Certificate, HandsKeysToItsHolderOnly)
     EXPECT_EQ(readFile(folder / "d"), std::string(key->getKey().begin(), key->getKey().end()));
 }
 
+TEST(Certificate, LeavesNoErrorsOfAKeyThatNobodyKnows)
+{
+    ZuBuffer const der = encodeCertificate(makeCertificate({.subject = {{NID_commonName, "x"}}}).certificate.get());
+    std::string changed(reinterpret_cast<char const*>(der.bytes()), der.size());
+    std::string const rsa = bytesOfHex("2a864886f70d010101");
+    changed[changed.find(rsa) + rsa.size() - 1] = 0x7F;
+    auto const certificate = makeObject<X509CertApple>(
+        decodeCertificate({reinterpret_cast<unsigned char const*>(changed.data()), changed.size()}));
+
+    ZuPtr<TestSession> const session = makeObject<TestSession>();
+    ZuPtr<CryptoKey> const key = session->createKey(ZU_ENCRYPT_AES_256, nullptr, 256, false);
+    ZuBuffer blob;
+    EXPECT_EQ(statusOf([&] { certificate->exportKey(session, key, blob, 0); }), ZuStatus::keyNotWrapped);
+    ZuPtr<ZuHash> const hash = certificate->createHash(ZU_HASH_SHA256);
+    EXPECT_FALSE(certificate->verifyHash(session, hash, der.bytes(), 256, 0));
+    EXPECT_EQ(ERR_peek_error(), 0) << "the host's connections would fail";
+}
+
 TEST(KeyFolder, KeepsIdentitiesUnderTheirPassphrase)
 {
     TemporaryFolder const folder;

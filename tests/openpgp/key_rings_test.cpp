@@ -180,6 +180,12 @@ TEST_F(KeyRings, BelieveOnlyTheKeyItself)
     changed = key;
     changed.insert(changed.begin() + rsaUserId, {otherName, sign(stranger, 0x13, {key[rsaKey], otherName})});
     EXPECT_EQ(judged(changed), untouched);
+    // Nor does one that only claims to be the key's own.
+    RawPacket forged = sign(stranger, 0x20, {key[rsaKey]});
+    forged.body.replace(forged.body.find(bigEndian(stranger.getKeyId(), 8)), 8, bigEndian(owner.getKeyId(), 8));
+    changed = key;
+    changed.insert(changed.begin() + rsaUserId, forged);
+    EXPECT_EQ(judged(changed), untouched);
     changed = key;
     changed[rsaBinding] = sign(stranger, 0x18, {key[rsaKey], key[rsaSubkey]});
     EXPECT_EQ(judged(changed), (Judged{"Rivest signs", "Rivest encrypts unbound"}));
@@ -224,6 +230,41 @@ TEST_F(KeyRings, GrowByAppendingArmoredFiles)
                                         "Rivest encrypts revoked", "Rivest signs revoked", "Rivest signs revoked"}));
 }
 
+// The last word on a key stands behind one of its copies only.
+TEST_F(KeyRings, JudgeAllCopiesOfAKeyAlike)
+{
+    RawPackets const name = {key[rsaKey], key[rsaUserId]};
+    std::string const maySign = "\x02\x1B\x02", forAnHour = "\x05\x09" + bigEndian(3600, 4);
+    auto const certified = [&](int type, std::string const& more, unsigned int date) {
+        RawPackets changed = key;
+        changed[rsaCertification] = sign(owner, type, name, more, date);
+        return changed;
+    };
+    RawPackets withoutSubkey = key;
+    withoutSubkey.push_back(sign(owner, 0x28, {key[rsaKey], key[rsaSubkey]}));
+    struct {
+        char const* what;
+        RawPackets older, newer;
+        Judged each;
+    } const cases[] = {
+        {"revoked subkey", key, withoutSubkey, {"Rivest signs", "Rivest encrypts revoked"}},
+        {"prolonged",
+         certified(0x13, maySign + forAnHour, 0x60000000),
+         certified(0x13, maySign, 0x60000001),
+         {"Rivest signs", "Rivest encrypts"}},
+        {"withdrawn name", certified(0x13, maySign, 0x60000000), certified(0x30, "", 0x60000001), {}},
+    };
+    for (auto const& [what, older, newer, each] : cases) {
+        for (auto const& [first, second] : {std::pair(older, newer), std::pair(newer, older)}) {
+            RawPackets ring = first;
+            ring.insert(ring.end(), second.begin(), second.end());
+            Judged both = each;
+            both.insert(both.end(), each.begin(), each.end());
+            EXPECT_EQ(judged(ring), both) << what;
+        }
+    }
+}
+
 TEST_F(KeyRings, LetTheNewestSignatureDecide)
 {
     RawPacket const name = {PgpTag::userId, "Second"};
@@ -241,6 +282,24 @@ TEST_F(KeyRings, LetTheNewestSignatureDecide)
     EXPECT_EQ(judge({name, certified}), with);
     EXPECT_EQ(judge({name, withdrawn, certified}), without);
     EXPECT_EQ(judge({name, again, withdrawn, certified}), with);
+}
+
+// People replace their subkeys from time to time.
+TEST_F(KeyRings, FindTheSubkeyThatIsStillInUse)
+{
+    auto const found = [&](RawPackets const& packets) {
+        ZuPtr<CertStoreCollection> const store = CertStoreCollection::create(session, ZuStoreType::memory);
+        for (BaseCert* const each : load(joined(packets)))
+            store->add(each, 0, nullptr);
+        return useOf(*interfaceOf<BaseCert>(
+            +store->findBySubject(L"rsa@example.org", ZuSubjectSearch::email | ZuSubjectSearch::toEncrypt)));
+    };
+    RawPackets changed = key;
+    changed.push_back(sign(owner, 0x28, {key[rsaKey], key[rsaSubkey]}));
+    EXPECT_EQ(found(changed), " encrypts revoked") << "the other one couldn't be written for at all";
+    RawPacket const replacement = {PgpTag::secretSubkey, both[both.size() - 2].body};
+    changed.insert(changed.end(), {replacement, sign(owner, 0x18, {key[rsaKey], replacement})});
+    EXPECT_EQ(found(changed), " encrypts");
 }
 
 // Whoever binds another's signing key to his own would pass for the author of what it signed.

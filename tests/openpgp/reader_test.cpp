@@ -2,9 +2,11 @@
 #include "openpgp/packets/cfb_transform.h"
 #include "openpgp/reader/message_reader.h"
 
+#include "helpers/full_disk.h"
 #include "helpers/hex.h"
 #include "openpgp/message_fixture.h"
 
+#include <Brimcore/foundation/file_system.h>
 #include <Brimcore/openpgp/key_ring.h>
 
 #include <thread>
@@ -500,6 +502,38 @@ TEST_F(PgpMessages, LeaveTheOlderFileWhenTheyWereChanged)
             writeFile(folder / "notes.gpg", damaged);
             user->answers = {passphrase};
             EXPECT_NE(statusOf([&] { open("notes.gpg"); }), 0u) << algorithm << ' ' << damaged.size();
+        }
+    }
+}
+
+// A host works on with the same context for years, and not each message is read to its end.
+TEST_F(PgpMessages, ArentKeptOpenAfterTheirUse)
+{
+    writeFile(folder / "notes.txt", numberedText(1000));
+    ASSERT_EQ(runCommand("cd " + folder.path().native() + " && tar cf files.tar notes.txt").status, 0);
+    auto const fillDisk = [&](ZuExtractArchiveFile& message, ZuArchiveItem* item) {
+        ZuPtr<ZuStream> const target =
+            zuCreateFileStream(pathOf("target").c_str(), ZuFileAccess::write, 1, ZuFileDisposition::createAlways);
+        FullDisk const disk(100);
+        EXPECT_NE(statusOf([&] { message.extractToStream(context, item, target, ZuExtractFlag::verify); }), 0u);
+    };
+    auto const readWithoutCheck = [&](ZuExtractArchiveFile& message, ZuArchiveItem* item) {
+        EXPECT_EQ(message.extractToStream(context, item, zuCreateMemoryStream(nullptr, 1000), 0), 1000u);
+    };
+    auto const readBeginning = [&](ZuExtractArchiveFile& message, ZuArchiveItem* item) {
+        EXPECT_EQ(readText(message.extractStream(context, item, ZuExtractFlag::verify), 10), numberedText(10));
+    };
+    for (char const* const file : {"notes.txt", "files.tar"}) {
+        ASSERT_EQ(gpg(std::string("--store -o message.gpg ") + file).status, 0);
+        for (std::function<void(ZuExtractArchiveFile&, ZuArchiveItem*)> const& use :
+             {std::function(fillDisk), std::function(readWithoutCheck), std::function(readBeginning)}) {
+            {
+                ZuPtr<ZuExtractArchiveFile> const message = open("message.gpg");
+                use(*message, message->findItem(L"notes.txt", ZuItemFlag::file));
+            }
+            std::error_code gone;
+            for (auto const& descriptor : std::filesystem::directory_iterator("/proc/self/fd"))
+                EXPECT_NE(std::filesystem::read_symlink(descriptor, gone), folder / "message.gpg") << file;
         }
     }
 }

@@ -1,5 +1,6 @@
 #include "crypto/certificates/key_blob.h"
 #include "crypto/certificates/keychain_certificate.h"
+#include "crypto/provider/openssl_binding.h"
 
 namespace {
 
@@ -29,6 +30,7 @@ bool X509CertApple::signHash(ZuSession*, ZuHash* hash, ZuBuffer& signature, unsi
 bool X509CertApple::verifyHash(ZuSession*, ZuHash* hash, unsigned char const* signature, unsigned int size,
                                unsigned int)
 {
+    ExpectedErrors const errors;
     EVP_PKEY* const key = X509_get0_pubkey(&certificate());
     if (!hash)
         throw ZuException(ZuStatus::missingObject);
@@ -45,6 +47,7 @@ void X509CertApple::exportKey(ZuSession* session, CryptoKey* key, ZuBuffer& blob
 {
     if (!session || !key || (flags & otherForm))
         throw ZuException(ZuStatus::invalidArgument);
+    ExpectedErrors const errors;
     EVP_PKEY* const publicKey = X509_get0_pubkey(&certificate());
     if (keyBlockSize(publicKey) == 0 || (flags & oaepPadding))
         throw ZuException(ZuStatus::keyNotWrapped);

@@ -13,6 +13,9 @@ constexpr unsigned int kindMask = 0xFFFF0000;
 constexpr unsigned char derSequence = 0x30;
 constexpr unsigned int keyIdSize = 8;
 
+constexpr unsigned int x509Type = 1;
+constexpr unsigned int openPgpType = 2;
+
 // What selectBestCert knows of a certificate.
 struct Candidate {
     ZuPtr<ZuCertificate> certificate;
@@ -44,6 +47,12 @@ bool hasWantedUsage(ZuCertificate& certificate, unsigned int flags)
            (!(flags & toSign) || certificate.isSigningKey());
 }
 
+// Owners of OpenPGP keys replace and revoke them long before their end. Asking an X.509 certificate takes long.
+bool isWithdrawn(ZuCertificate& certificate)
+{
+    return certificate.getType() == openPgpType && (certificate.check(0, nullptr) & ~ZuCertificateFault::notTrusted);
+}
+
 // Whether the candidate takes the place of the best one so far.
 bool isBetter(Candidate const& candidate, Candidate const& best, unsigned int mode)
 {
@@ -57,11 +66,9 @@ bool isBetter(Candidate const& candidate, Candidate const& best, unsigned int mo
     case lastValid:
         return none || candidate.valid;
     case latestValidFitting:
-        if (best.valid && !candidate.valid)
-            return false;
-        // One that isn't valid yet would win below, since it ends later.
-        if (!best.valid && candidate.valid && candidate.fits)
-            return true;
+        // Without this, one that isn't valid yet would win, since it ends later.
+        if (!none && candidate.fits == best.fits && candidate.valid != best.valid)
+            return candidate.valid;
         [[fallthrough]];
     case latestFitting:
         return none || (candidate.fits && (!best.fits || candidate.until > best.until));
@@ -170,8 +177,6 @@ bool BaseCertStore::shouldCompareAsText(ZuSelect const& criterion)
 bool BaseCertStore::shouldInclude(ZuCertificate* certificate, unsigned int filter)
 {
     using namespace ZuStoreFilter;
-    constexpr unsigned int x509Type = 1;
-    constexpr unsigned int openPgpType = 2;
     if (!certificate)
         return false;
     if ((filter & withPrivateKey) && !certificate->hasPrivateKey())
@@ -218,7 +223,8 @@ ZuPtr<ZuCertificate> BaseCertStore::selectBestCert(std::vector<ZuPtr<ZuCertifica
         Candidate candidate;
         candidate.certificate = certificate;
         bool const hasEnd = certificate->getDate(candidate.until, validUntil);
-        candidate.valid = hasEnd && validSince(*certificate) <= now && now < candidate.until;
+        candidate.valid =
+            hasEnd && validSince(*certificate) <= now && now < candidate.until && !isWithdrawn(*certificate);
         candidate.fits = hasWantedUsage(*certificate, flags);
         if (scores) {
             candidate.score = calcTrustScore(certificate->check(0, nullptr), flags);

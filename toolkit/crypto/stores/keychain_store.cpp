@@ -101,13 +101,14 @@ ZuPtr<ZuCertificate> CertStoreApple::add(ZuCertificate* certificate, unsigned in
         kept = makeObject<X509CertApple>(decodeCertificate(der.span()));
     }
 
+    // Whoever believes that his private key is stored may delete the file that it came from.
+    if (!kept->addMeToKeychain(session_.resolve()))
+        throw ZuException(ZuStatus::storeNotSaved);
     // The old one goes last: a private key that isn't stored elsewhere yet would be lost. Without being asked, no other
     // private key goes at all: something may still be encrypted for it.
-    bool const stored = kept->addMeToKeychain(session_.resolve());
     bool const isRenewed = old && disposition == replaceOlder && validSince(*certificate) > validSince(*old) &&
                            (!identities_ || hasSameKey(*certificate, *old));
-    bool const replaces = old && stored && (disposition == replace || isRenewed);
-    if (replaces) {
+    if (old && (disposition == replace || isRenewed)) {
         auto* const oldKept = interfaceOf<X509CertApple>(static_cast<ZuCertificate*>(old));
         memory_->removeCertificate(old);
         if (oldKept && !isSameCertificate(oldKept, kept))

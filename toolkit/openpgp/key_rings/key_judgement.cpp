@@ -40,68 +40,56 @@ void rethrowLackOfMemory(ZuException const& exception)
 
 std::vector<ZuPtr<PGPCert>> KeyJudgement::getCertificates()
 {
-    Packets const& packets = primary_->getPackets();
-    for (unsigned int i = 0; i < packets.size(); ++i) {
-        PGPCert::Packet* const packet = packets[i];
+    for (PGPCert::Packet* const packet : primary_->getPackets()) {
         if (packet->getTag() == PgpTag::signature)
             continue;
-        Findings const findings = judgeSignatures(i);
-        if (PgpTag::isSubkey(packet->getTag())) {
+        SignatureFindings const& findings = judge(packet);
+        if (PgpTag::isSubkey(packet->getTag()))
             addSubkey(packet, findings);
-        } else if (PgpTag::isUserId(packet->getTag())) {
+        else if (PgpTag::isUserId(packet->getTag()))
             addUserId(packet, findings);
-        } else {
-            if (findings.hasBad && !findings.hasGood)
-                primary_->setTrustFlags(badSignature, 0);
-            if (findings.latest)
-                decisions_.push_back(findings);
-        }
+        else if (findings.latest)
+            decisions_.push_back(findings);
     }
     applyToPrimary();
     for (PGPCert* const subkey : subkeys_) {
-        subkey->setTrustFlags(isRevoked_ ? revoked : 0, 0);
+        subkey->setTrustFlags(primary_->getTrustFlags() & revoked, 0);
         subkey->endWith(*primary_);
     }
     return copyForUserIds();
 }
 
-KeyJudgement::Findings KeyJudgement::judgeSignatures(unsigned int packet)
+SignatureFindings const& KeyJudgement::judge(PGPCert::Packet* packet)
 {
-    struct Candidate {
-        unsigned int index;
-        SignatureFields fields;
-    };
-    Packets const& packets = primary_->getPackets();
-    unsigned int const tag = packets[packet]->getTag();
-    Findings findings;
-    std::vector<Candidate> candidates;
-    for (unsigned int i = packet + 1; i < packets.size() && packets[i]->getTag() == PgpTag::signature; ++i) {
-        findings.hasSignatures = true;
-        auto const fields = readSignatureFields(packets[i]->getBody());
-        if (fields && fields->issuer == primary_->getKeyId() &&
-            (decidesOn(tag, fields->type) || isRevocation(fields->type)))
-            candidates.push_back({i, *fields});
+    PacketSignatures& signatures = signatures_.on(*primary_, *packet);
+    if (signatures.findings)
+        return *signatures.findings;
+    SignatureFindings findings;
+    findings.hasSignatures = signatures.any;
+    std::vector<std::pair<SignatureFields, PGPCert::Packet*>> candidates;
+    for (auto signature = signatures.own.rbegin(); signature != signatures.own.rend(); ++signature) {
+        auto const fields = readSignatureFields((*signature)->getBody());
+        if (decidesOn(packet->getTag(), fields->type) || isRevocation(fields->type))
+            candidates.emplace_back(*fields, *signature);
     }
     // The newest first: what it replaces needn't be verified, and that is what takes the time.
-    std::ranges::sort(candidates, std::greater(),
-                      [](Candidate const& candidate) { return std::pair(candidate.fields.created, candidate.index); });
-    for (auto const& [index, fields] : candidates) {
-        bool& isRevoked = fields.type == PgpSignatureType::keyRevocation ? isRevoked_ : findings.isRevoked;
-        if (isRevocation(fields.type) ? isRevoked : findings.latest != nullptr)
+    std::ranges::stable_sort(candidates, std::greater(), [](auto const& candidate) { return candidate.first.created; });
+    for (auto const& [fields, signature] : candidates) {
+        if (isRevocation(fields.type) ? findings.isRevoked : findings.latest != nullptr)
             continue;
-        if (!isGood(packets[packet], packets[index], primary_)) {
+        if (!isGood(packet, signature, primary_)) {
             findings.hasBad = true;
             continue;
         }
         findings.hasGood = true;
         if (isRevocation(fields.type)) {
-            isRevoked = true;
+            findings.isRevoked = true;
         } else {
-            findings.latest = packets[index];
+            findings.latest = signature;
             findings.latestDate = fields.created;
         }
     }
-    return findings;
+    return signatures.findings.emplace(std::move(findings));
 }
 
 bool KeyJudgement::isGood(PGPCert::Packet* covered, PGPCert::Packet* signature, PGPCert* certificate) const
@@ -114,7 +102,7 @@ bool KeyJudgement::isGood(PGPCert::Packet* covered, PGPCert::Packet* signature, 
     return verify_(packets, static_cast<unsigned int>(packets.size() - 1), certificate);
 }
 
-void KeyJudgement::addSubkey(PGPCert::Packet* packet, Findings const& findings)
+void KeyJudgement::addSubkey(PGPCert::Packet* packet, SignatureFindings const& findings)
 {
     ZuPtr<PGPCert> const subkey = PGPCert::create();
     try {
@@ -152,7 +140,7 @@ bool KeyJudgement::hasSignedBack(PGPCert* subkey, PGPCert::Packet* packet, PGPCe
     return false;
 }
 
-void KeyJudgement::addUserId(PGPCert::Packet* packet, Findings const& findings)
+void KeyJudgement::addUserId(PGPCert::Packet* packet, SignatureFindings const& findings)
 {
     // Saved certificates have no signatures.
     bool const isOwn =
@@ -169,10 +157,13 @@ void KeyJudgement::addUserId(PGPCert::Packet* packet, Findings const& findings)
 
 void KeyJudgement::applyToPrimary()
 {
-    std::ranges::stable_sort(decisions_, {}, &Findings::latestDate);
-    for (Findings const& decision : decisions_)
+    std::ranges::stable_sort(decisions_, {}, &SignatureFindings::latestDate);
+    for (SignatureFindings const& decision : decisions_)
         primary_->addPacket(session_, decision.latest, true);
-    primary_->setTrustFlags(isRevoked_ ? revoked : 0, 0);
+    SignatureFindings const& own = judge(primary_->getPackets().front());
+    // Anybody can put a bad signature behind a key that has good ones.
+    bool const isBad = own.hasBad && decisions_.empty();
+    primary_->setTrustFlags((own.isRevoked ? revoked : 0) | (isBad ? badSignature : 0), 0);
 }
 
 std::vector<ZuPtr<PGPCert>> KeyJudgement::copyForUserIds() const

@@ -4,7 +4,7 @@
 
 #pragma once
 
-#include "openpgp/keys/key_packet.h"
+#include "openpgp/key_rings/self_signatures.h"
 
 #include <Brimcore/archive/session.h>
 
@@ -16,10 +16,8 @@ public:
     // Whether the certificate's key made the signature at index of the packets.
     using Verifier = std::function<bool(Packets const& packets, unsigned int index, PGPCert* certificate)>;
 
-    // A key that is marked as revoked already stays so.
-    KeyJudgement(ZuSession* session, PGPCert* primary, Verifier verify)
-        : session_(session), primary_(primary), verify_(std::move(verify)),
-          isRevoked_(primary->getTrustFlags() & PgpTrustFlag::revoked)
+    KeyJudgement(ZuSession* session, PGPCert* primary, SelfSignatures& signatures, Verifier verify)
+        : session_(session), primary_(primary), signatures_(signatures), verify_(std::move(verify))
     {
     }
 
@@ -28,31 +26,20 @@ public:
     std::vector<ZuPtr<PGPCert>> getCertificates();
 
 private:
-    // What the signatures behind a packet say of it.
-    struct Findings {
-        bool hasSignatures = false;
-        bool hasGood = false;
-        bool hasBad = false;
-        bool isRevoked = false;
-        // The newest good one that decides on the packet.
-        ZuPtr<PGPCert::Packet> latest;
-        unsigned int latestDate = 0;
-    };
-
-    Findings judgeSignatures(unsigned int packet);
+    SignatureFindings const& judge(PGPCert::Packet* packet);
     bool isGood(PGPCert::Packet* covered, PGPCert::Packet* signature, PGPCert* certificate) const;
-    void addSubkey(PGPCert::Packet* packet, Findings const& findings);
-    void addUserId(PGPCert::Packet* packet, Findings const& findings);
+    void addSubkey(PGPCert::Packet* packet, SignatureFindings const& findings);
+    void addUserId(PGPCert::Packet* packet, SignatureFindings const& findings);
     bool hasSignedBack(PGPCert* subkey, PGPCert::Packet* packet, PGPCert::Packet const& binding) const;
     void applyToPrimary();
     std::vector<ZuPtr<PGPCert>> copyForUserIds() const;
 
     ZuPtr<ZuSession> session_;
     ZuPtr<PGPCert> primary_;
+    SelfSignatures& signatures_;
     Verifier verify_;
-    bool isRevoked_;
     std::vector<ZuPtr<PGPCert>> subkeys_;
     Packets userIds_;
     // Those that decide on the primary key: its own and those of the user ids.
-    std::vector<Findings> decisions_;
+    std::vector<SignatureFindings> decisions_;
 };

@@ -1,6 +1,7 @@
 #include "openpgp/reader/packet_walk.h"
 
 #include "foundation/streams/extract_item_stream.h"
+#include "foundation/streams/filtered_stream.h"
 #include "openpgp/packets/packet_header.h"
 
 namespace {
@@ -26,6 +27,36 @@ private:
 
 } // namespace
 
+// The literal data on their way to whoever asked for them. He may fail half-way, or read no more than their beginning:
+// then the walk doesn't go on, and the context would keep the message open.
+class PGPExtractArchive::LiteralStream : public FilteredStream {
+public:
+    LiteralStream(ZuStream* data, ZuArchiveContext* context, PGPExtractArchive* reader)
+        : FilteredStream(data), context_(context), reader_(reader), layers_(layers())
+    {
+    }
+    ~LiteralStream() override
+    {
+        try {
+            if (layers_ == layers())
+                reader_->forgetWalk(context_);
+        } catch (...) {
+            // For lack of memory it stays as it is.
+        }
+    }
+
+    unsigned int read(void* buffer, unsigned int size) override { return openParent().read(buffer, size); }
+    unsigned int write(void const*, unsigned int) override { throw ZuException(ZuStatus::cannotWrite); }
+
+private:
+    // Another walk has others.
+    ZuPtr<ZuObject> layers() const { return context_->getArchiveObject(reader_, PgpWalkObject::layers); }
+
+    ZuPtr<ZuArchiveContext> const context_;
+    ZuPtr<PGPExtractArchive> const reader_;
+    ZuPtr<ZuObject> const layers_;
+};
+
 ZuPtr<ZuStream> PGPExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
 {
     ZuPtr<ZuStream> const stream = streamFor(context);
@@ -48,9 +79,10 @@ ZuPtr<ZuStream> PGPExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     if (flags & ZuExtractFlag::raw)
         return ExtractArchiveItemStream::create(stream, item, flags, nullptr, nullptr, nullptr);
     forgetWalk(context);
-    ZuPtr<ZuStream> const data = parsePGPStream(context, stream, flags | toLiteral);
-    if (!data)
+    ZuPtr<ZuStream> const literal = parsePGPStream(context, stream, flags | toLiteral);
+    if (!literal)
         throw ZuException(ZuStatus::missingObject);
+    ZuPtr<LiteralStream> const data = makeObject<LiteralStream>(literal, context, this);
     // The streams that decrypt have the key by now.
     context->setArchiveObject(this, PgpWalkObject::sessionKey, nullptr);
     if (isFromTar(item)) {

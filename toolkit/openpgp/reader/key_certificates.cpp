@@ -28,30 +28,6 @@ std::vector<PGPCert::Packet*> signedPackets(KeyJudgement::Packets const& packets
     return {};
 }
 
-// A key may be in a ring more than once, and what revokes it behind only one of them, or behind another key.
-void spreadRevocations(PGPKeyRing& ring, KeyJudgement::Verifier const& isGood)
-{
-    // Ids can be made to collide, so each of the keys has to have made the revocation.
-    constexpr std::size_t mostCopies = 10;
-
-    PGPKeyRing::Pos position;
-    while (ZuPtr<PGPCert> const holder = ring.next(position)) {
-        for (PGPCert::Packet* const packet : holder->getPackets()) {
-            auto const fields =
-                packet->getTag() == PgpTag::signature ? readSignatureFields(packet->getBody()) : std::nullopt;
-            if (!fields || fields->type != PgpSignatureType::keyRevocation)
-                continue;
-            ZuPtr<PGPKeyRing::KeyList> const keys = ring.findKeyList(static_cast<unsigned int>(fields->issuer), false);
-            if (!keys || keys->size() > mostCopies)
-                continue;
-            for (PGPCert* const key : *keys)
-                if (key->getKeyId() == fields->issuer && !(key->getTrustFlags() & PgpTrustFlag::revoked) &&
-                    isGood({key->getPackets().front(), packet}, 1, key))
-                    key->setTrustFlags(PgpTrustFlag::revoked, 0);
-        }
-    }
-}
-
 } // namespace
 
 std::vector<ZuPtr<PGPCert>>& PGPExtractArchive::getKeyRing()
@@ -68,11 +44,11 @@ std::vector<ZuPtr<PGPCert>>& PGPExtractArchive::getKeyRing()
             return false;
         }
     };
-    spreadRevocations(keyRing_, verify);
+    SelfSignatures signatures(keyRing_);
     PGPKeyRing::Pos position;
     while (ZuPtr<PGPCert> const key = keyRing_.next(position)) {
         try {
-            auto const found = KeyJudgement(session_, key, verify).getCertificates();
+            auto const found = KeyJudgement(session_, key, signatures, verify).getCertificates();
             certificates_.insert(certificates_.end(), found.begin(), found.end());
         } catch (ZuException const& e) {
             // Only this key is lost.

@@ -68,6 +68,7 @@ private:
     struct Walk;
 
     // extraction.cpp
+    class LiteralStream;
     bool isFromTar(ZuArchiveItem* item) const { return tarReader_ && item != +item_; }
     unsigned int extractOnlyItem(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
                                  unsigned int flags, ZuPtr<ZuStream> data);

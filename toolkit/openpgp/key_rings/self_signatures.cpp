@@ -1,0 +1,63 @@
+#include "openpgp/key_rings/self_signatures.h"
+
+#include "openpgp/packets/packet_header.h"
+#include "openpgp/packets/subpackets.h"
+
+#include <set>
+
+SelfSignatures::Common SelfSignatures::commonOf(PGPCert::Packet const& packet)
+{
+    unsigned int const tag = packet.getTag();
+    unsigned int const kind = PgpTag::isPrimaryKey(tag) ? PgpTag::publicKey
+                              : PgpTag::isSubkey(tag)   ? PgpTag::publicSubkey
+                                                        : tag;
+    std::span<unsigned char const> body = packet.getBody();
+    try {
+        if (PgpTag::isKey(tag))
+            body = body.first(packet.getPublicKeyBodyLength());
+    } catch (ZuException const&) {
+        // Of an algorithm that isn't supported: nobody asks for its signatures.
+    }
+    return {kind, {reinterpret_cast<char const*>(body.data()), body.size()}};
+}
+
+SelfSignatures::SelfSignatures(PGPKeyRing const& ring)
+{
+    // Ids can be made to collide, so each of the keys may have made what stands behind another one.
+    constexpr std::size_t mostKeys = 10;
+
+    std::map<unsigned long long, std::set<Common>> keysById;
+    std::vector<std::pair<unsigned long long, ZuPtr<PGPCert::Packet>>> strayRevocations;
+    PGPKeyRing::Pos position;
+    while (ZuPtr<PGPCert> const key = ring.next(position)) {
+        Common const primary = commonOf(*key->getPackets().front());
+        keysById[key->getKeyId()].insert(primary);
+        PacketSignatures* covered = nullptr;
+        for (PGPCert::Packet* const packet : key->getPackets()) {
+            if (packet->getTag() != PgpTag::signature) {
+                covered = &signatures_[{primary, commonOf(*packet)}];
+                continue;
+            }
+            covered->any = true;
+            auto const fields = readSignatureFields(packet->getBody());
+            // Some programs put it where it doesn't belong; it must never be missed.
+            bool const revokesKey = fields && fields->type == PgpSignatureType::keyRevocation;
+            if (fields && fields->issuer == key->getKeyId())
+                (revokesKey ? signatures_[{primary, primary}] : *covered).own.emplace_back(packet);
+            else if (revokesKey)
+                strayRevocations.emplace_back(fields->issuer, packet);
+        }
+    }
+    for (auto const& [issuer, revocation] : strayRevocations) {
+        auto const keys = keysById.find(issuer);
+        if (keys == keysById.end() || keys->second.size() > mostKeys)
+            continue;
+        for (Common const& primary : keys->second)
+            signatures_[{primary, primary}].own.push_back(revocation);
+    }
+}
+
+PacketSignatures& SelfSignatures::on(PGPCert const& key, PGPCert::Packet const& packet)
+{
+    return signatures_[{commonOf(*key.getPackets().front()), commonOf(packet)}];
+}
