@@ -118,6 +118,7 @@ TEST_F(Disk, WipingTouchesNothingElse)
     fs::create_symlink("../../kept/file", folder / "a*b/inner/link");
     fs::create_directory_symlink("../kept", folder / "a*b/folder link");
     fs::create_symlink("kept/file", folder / "link");
+    fs::create_hard_link(folder / "kept/file", folder / "a*b/same file");
     ::mkfifo((folder / "a*b/pipe").c_str(), 0600);
     auto const wipe = [&](char const* name) {
         return zuFileWipe(nullptr, nullptr, nullptr, wide(folder / name).c_str(), ZU_WIPE_THREE_PASSES);

@@ -414,6 +414,39 @@ TEST_F(EditableArchive, LeavesSourcesWhenTheNewArchiveIsGone)
     EXPECT_EQ(filesBeside(), std::vector<std::string>{"moved"});
 }
 
+// Every name of a file shows the same data, also in a backup that shares them.
+TEST_F(EditableArchive, TakesOnlyTheNamesThatItWasGiven)
+{
+    Files const old = {{"old", "old"}};
+    TemporaryFolder const backup;
+    for (ZU_FILE_WIPE const wipe : {ZU_WIPE_NONE, ZU_WIPE_ONE_PASS}) {
+        makeArchive(old);
+        std::string const before = readFile(archive);
+        std::filesystem::create_directories(folder / "moved/inner");
+        writeFile(folder / "moved/file", "file");
+        std::filesystem::create_hard_link(folder / "moved/file", folder / "moved/inner/same file");
+        std::filesystem::create_symlink("file", folder / "moved/link");
+        std::filesystem::create_symlink("inner", folder / "moved/folder link");
+        std::filesystem::create_hard_link(folder / "moved/file", backup / "file");
+        std::filesystem::create_hard_link(archive, backup / "archive");
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        ZuPtr<ZuItemOptions> const options = adding();
+        options->setSaveActions(ZuSaveAction::removeSource);
+        ASSERT_TRUE(addFile(edited, context, "moved", options));
+        ZuPtr<ZuArchiveOptions> const wiping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        wiping->setFileWipe(wipe);
+        save(edited, context, wiping);
+        EXPECT_EQ(filesBeside(), std::vector<std::string>{"test.zip"}) << wipe;
+        EXPECT_EQ(readFile(backup / "file"), "file") << wipe;
+        EXPECT_EQ(readFile(backup / "archive"), before) << wipe;
+        removeTree(folder.path());
+        std::filesystem::create_directory(folder.path());
+        for (char const* const name : {"file", "archive"})
+            std::filesystem::remove(backup / name);
+    }
+}
+
 // Without a reader on the new archive, a further save asks for the sources once more.
 TEST_F(EditableArchive, KeepsWhatItTookTheSourceOf)
 {

@@ -68,10 +68,17 @@ void overwrite(ProgressReport const& report, ZuStream* stream, Passes const& pas
     }
 }
 
+// All zero when nothing is there.
+struct stat statusOf(std::wstring_view path)
+{
+    struct stat status = {};
+    ::lstat(nativeFromWide(path).c_str(), &status);
+    return status;
+}
+
 mode_t typeOf(std::wstring_view path)
 {
-    struct stat status;
-    return ::lstat(nativeFromWide(path).c_str(), &status) == 0 ? status.st_mode & S_IFMT : 0;
+    return statusOf(path).st_mode & S_IFMT;
 }
 
 // The name tells something too.
@@ -128,10 +135,12 @@ private:
         bool isFolder;
     };
 
-    // Null for what has no content of its own, or keeps it.
+    // Null for what has no content of its own, or keeps it. What has further names goes with the last of them: the
+    // others may be somebody's backup.
     ZuPtr<FileStream> open(wchar_t const* path)
     {
-        if (mode_ == ZU_WIPE_NONE || typeOf(path) != S_IFREG)
+        struct stat const status = statusOf(path);
+        if (mode_ == ZU_WIPE_NONE || !S_ISREG(status.st_mode) || status.st_nlink > 1)
             return {};
         constexpr unsigned short flags = ZuFileFlag::syncOnFlush | ZuFileFlag::noFollow;
         return FileStream::create(path, ZuFileAccess::write, 0, ZuFileDisposition::openExisting, nullptr, nullptr,
