@@ -40,7 +40,8 @@ TEST(BZip2, ReadsStreamsBehindEachOtherAsOne)
         {"two streams", first + second, "one, two", ""},
         {"then nothing", first + bzip2("") + second, "one, two", ""},
         {"padding behind them", first + second + std::string(600, 0), "one, two", std::string(600, 0)},
-        {"nearly the mark of another", first + "BZ", "one, ", "BZ"},
+        {"nearly the mark of another", first + "BZ0", "one, ", "BZ0"},
+        {"cut in the mark of another", first + "BZ", "", "", ZuStatus::truncatedData},
         {"the third cut short", first + second + third.substr(0, 20), "", "", ZuStatus::truncatedData},
         {"the second damaged", first + "BZh9 is no block", "", "", ZuStatus::damagedData},
     };

@@ -42,8 +42,9 @@ TEST_F(BZip2Files, ThatAreDamagedAreNotExtracted)
     std::string const whole = readFile(folder / "whole");
     std::string changed = whole;
     changed[whole.size() / 2] ^= 1;
-    for (std::string const& data : {changed, whole.substr(0, whole.size() - 1), whole + whole.substr(0, 10),
-                                    whole + whole.substr(0, 1000), std::string("BZ is no signature")}) {
+    for (std::string const& data :
+         {changed, whole.substr(0, whole.size() - 1), whole + whole.substr(0, 1), whole + whole.substr(0, 10),
+          whole + whole.substr(0, 1000), std::string("BZ is no signature")}) {
         writeFile(folder / "packed.bz2", data);
         EXPECT_TRUE(extract("packed.bz2", ZU_ARCHIVE_BZIP2).empty()) << data.size();
         EXPECT_EQ(log->failures.size(), 1U) << data.size();

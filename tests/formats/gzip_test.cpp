@@ -98,6 +98,7 @@ TEST_F(GZipFiles, ThatAreDamagedAreNotExtracted)
         {"cut in the data", first.substr(0, end / 2)},
         {"without a trailer", first.substr(0, end - 8)},
         {"cut in the trailer", first.substr(0, end - 6)},
+        {"cut behind the checksum", first.substr(0, end - 4)},
         {"cut in the next mark", first + second.substr(0, 1)},
         {"cut in the next header", first + second.substr(0, 7)},
         {"cut in the next data", first + second.substr(0, 5000)},

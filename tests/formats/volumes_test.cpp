@@ -1,3 +1,4 @@
+#include "archive/extract_archive.h"
 #include "formats/packed_files.h"
 #include "formats/volumes/seven_zip_volumes.h"
 
@@ -87,12 +88,25 @@ TEST_F(Volumes, OfLhaArchivesOpenAsOne)
     EXPECT_EQ(finder->requests, std::vector<unsigned>{2}) << "asked once";
 }
 
+TEST_F(Volumes, OfLhaArchivesMayEndBetweenTwoFiles)
+{
+    run("jlha c2o5 set.lzh first second");
+    std::size_t const second = readFile(folder / "set.lzh").find("-lh", 30) - 2;
+    cut("set.lzh", {{"set.lzh", second}, {"set.l01", 500'000}});
+    EXPECT_EQ(difference(extract("set.lzh"), {{"first", files.at("first")}, {"second", files.at("second")}}), "");
+    std::filesystem::remove(folder / "set.l01");
+    EXPECT_EQ(difference(extract("set.lzh"), {{"first", files.at("first")}}), "");
+    ZuPtr<ZuExtractArchiveFile> const reader = open("set.lzh");
+    EXPECT_EQ(interfaceOf<ExtractArchive>(&*reader)->getLoadStatus(), ZuStatus::missingSegment);
+}
+
 TEST_F(Volumes, AreNotMissedInASingleFile)
 {
     run("arj a -y one.arj first && jlha c2o5 one.lzh first");
     finder = makeObject<SegmentFinder>();
     for (char const* const archive : {"one.arj", "one.lzh"})
         EXPECT_EQ(difference(extract(archive), {{"first", files.at("first")}}), "") << archive;
+    EXPECT_EQ(statusOf([&] { open("empty", ZU_ARCHIVE_LHA); }), ZuStatus::directoryNotLoaded);
     EXPECT_TRUE(finder->requests.empty());
 }
 

@@ -30,7 +30,8 @@ protected:
 
 TEST_F(RarFiles, AreListedWithAllThatTheLibraryTells)
 {
-    write("a.rar", "comment=of the archive\nsub|folder||\nsub/gr\xC3\xBCn|||content\nb.txt|windows||bb\n");
+    write("a.rar",
+          "comment=of the archive\nsub|folder||\nsub/gr\xC3\xBCn|||content\nb.txt|windows||bb\nw|winfolder||\n");
     ZuPtr<ZuExtractArchiveFile> const archive = open("a.rar");
     EXPECT_EQ(ZuString(archive->getComment()), L"of the archive");
     ZuArchiveItem* const item = archive->findItem(L"sub/gr\xFCn", ZuItemFlag::file);
@@ -43,7 +44,8 @@ TEST_F(RarFiles, AreListedWithAllThatTheLibraryTells)
     ZuString method;
     EXPECT_EQ(ZuString(item->getCompressMethodName(method, 0)), L"RAR 3");
     EXPECT_EQ(archive->findItem(L"b.txt", ZuItemFlag::file)->getAttributes(), 0666U << 16 | 0x20);
-    EXPECT_EQ(archive->itemCount(ZuItemFlag::folder, true), 1);
+    EXPECT_EQ(archive->findItem(L"w", ZuItemFlag::folder)->getAttributes(), 0777U << 16 | 0x10);
+    EXPECT_EQ(archive->itemCount(ZuItemFlag::folder, true), 2);
 }
 
 TEST_F(RarFiles, GiveSingleItemsInAnyOrder)
@@ -111,6 +113,8 @@ TEST_F(RarFiles, TurnTheLibrarysCodesIntoStatuses)
     }
     writeFile(folder / "other.rar", "Rar!\x1A\x07");
     EXPECT_EQ(statusOfOpening("other.rar", {}), 1226);
+    write("damaged.rar", "damaged\n");
+    EXPECT_EQ(statusOfOpening("damaged.rar", {}), ZuStatus::wrongCheckValue);
 }
 
 TEST_F(RarFiles, OpenWithTheRightPasswordOnly)
@@ -184,6 +188,17 @@ TEST_F(RarVolumes, AreFoundThroughTheListener)
         EXPECT_EQ(extract(first), files) << "the second time nobody is asked";
         EXPECT_EQ(finder->requests, std::vector<unsigned>{index});
     }
+}
+
+// The library doesn't skip an entry as a whole, but volume by volume.
+TEST_F(RarVolumes, GiveWhatStandsBehindASkippedEntry)
+{
+    writeSet("arc.part1.rar", "arc.part2.rar");
+    ZuPtr<ZuExtractArchiveFile> const archive = open("arc.part1.rar");
+    EXPECT_EQ(readItem(archive, L"c"), "third");
+    EXPECT_EQ(readItem(archive, L"b"), "second");
+    archive->extractFilePattern(newContext(), L"c", wide(folder / "target").c_str(), nullptr, nullptr, nullptr, 0);
+    EXPECT_EQ(readFile(folder / "target/c"), "third");
 }
 
 TEST_F(RarVolumes, ThatAreMissingAreReported)

@@ -3,11 +3,12 @@
 //
 //   comment=text           of the archive
 //   headers=password       they are encrypted
+//   damaged                so that no header can be read
 //   next=file              the volume behind this one
 //   name|kind|password|data
 //
-// A kind is a folder, a link or lost (a link of which nothing is left), windows (made there), from and to (the entry
-// began in the volume before, or goes on in the next), or the number with which its extraction fails.
+// A kind is a folder, a link or lost (a link of which nothing is left), windows and winfolder (made there), from and to
+// (the entry began in the volume before, or goes on in the next), or the number with which its extraction fails.
 
 #include "formats/rar/unrar_library.h"
 
@@ -49,6 +50,7 @@ struct Archive {
     std::string path, comment, headerPassword, nextVolume;
     std::vector<Entry> entries;
     std::size_t next = 0;
+    bool lists = false;
     Rar::Callback* callback = nullptr;
     long context = 0;
     // What every further header gives.
@@ -73,6 +75,8 @@ struct Archive {
                 comment = line.substr(8);
             else if (line.starts_with("headers="))
                 headerPassword = line.substr(8);
+            else if (line == "damaged")
+                closedBy = Rar::badData;
             else if (line.starts_with("next="))
                 nextVolume = line.substr(5);
             else if (std::getline(fields, entry.name, '|') && std::getline(fields, entry.kind, '|') &&
@@ -132,7 +136,12 @@ struct Archive {
                 return code;
             headerPassword.clear();
         }
-        while (next == entries.size()) {
+        // Further parts of an entry that was passed over.
+        while (next == entries.size() || (lists && entries[next].kind == "from")) {
+            if (next < entries.size()) {
+                ++next;
+                continue;
+            }
             if (nextVolume.empty())
                 return Rar::endOfArchive;
             if (int const code = openNext())
@@ -146,8 +155,9 @@ struct Archive {
         header.Flags = (entry.kind == "from" ? Rar::continuation : 0U) | (entry.kind == "to" ? Rar::continued : 0U) |
                        (entry.password.empty() ? 0U : Rar::encrypted);
         header.PackSize = header.UnpSize = entry.data.size();
-        header.HostOS = entry.kind == "windows" ? 2 : 3;
-        header.FileAttr = entry.kind == "windows" ? 0x20 : entry.kind == "folder" ? S_IFDIR | 0755 : S_IFREG | 0640;
+        bool const isFolder = entry.kind.ends_with("folder");
+        header.HostOS = entry.kind.starts_with("win") ? 2 : 3;
+        header.FileAttr = header.HostOS == 2 ? (isFolder ? 0x10 : 0x20) : isFolder ? S_IFDIR | 0755 : S_IFREG | 0640;
         header.FileTime = (44 << 9 | 2 << 5 | 29) << 16 | 12 << 11;
         header.FileCRC = 0x12345678;
         header.Method = '3';
@@ -192,6 +202,8 @@ __attribute__((visibility("default"))) void* RAROpenArchiveEx(RAROpenArchiveData
 {
     auto* const archive = new Archive;
     request->OpenResult = archive->load(request->ArcName);
+    request->Flags = archive->headerPassword.empty() ? 0 : +Rar::encryptedHeaders;
+    archive->lists = request->OpenMode == Rar::list;
     if (request->OpenResult != Rar::success) {
         delete archive;
         return nullptr;
@@ -209,8 +221,9 @@ __attribute__((visibility("default"))) int RARReadHeaderEx(void* handle, RARHead
 __attribute__((visibility("default"))) int RARProcessFile(void* handle, int operation, char*, char* file)
 {
     auto& archive = *static_cast<Archive*>(handle);
-    std::string skipped;
-    return operation == Rar::skipFile ? archive.gather(skipped) : archive.extract(file);
+    if (operation != Rar::skipFile)
+        return archive.extract(file);
+    return archive.entries[archive.next - 1].kind == "to" ? archive.openNext() : +Rar::success;
 }
 
 __attribute__((visibility("default"))) void RARSetCallback(void* handle, Rar::Callback* callback, long context)

@@ -39,6 +39,23 @@ TEST_F(TarArchive, HoldsWhatOtherToolsPutIn)
     expectRead(simple, "touch -d @0 empty && tar cf " + tar + " .");
 }
 
+TEST_F(TarArchive, GivesNoAccessListInThePlaceOfItsFile)
+{
+    ASSERT_EQ(runCommand("python3 -c 'import tarfile, io\nwith tarfile.open(\"" + tar + R"(", "w") as t:
+    for type, data in ((b"A", b"1000007\0user::rw-,group::r--"), (b"0", b"content")):
+        entry = tarfile.TarInfo("file")
+        entry.type, entry.size = type, len(data)
+        t.addfile(entry, io.BytesIO(data))')")
+                  .output,
+              "");
+    for (unsigned int const flags : {0U, ZuArchiveOption::sequential}) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        TemporaryFolder const out;
+        EXPECT_EQ(extractAll(context, open(context, tar, flags), out.path()), 1U);
+        EXPECT_EQ(readFile(out / "file"), "content");
+    }
+}
+
 TEST_F(TarArchive, GivesOtherToolsWhatItGot)
 {
     std::string const readers[] = {"tar xpf ", "bsdtar xpf ", "python3 -m tarfile -e "};

@@ -28,6 +28,7 @@ TEST_F(DamagedTar, OpensWithWhatStandsBeforeTheDamage)
         {"whole", whole, 3, 0},
         {"one block at the end", whole.substr(0, 3 * entry + 512), 3, 0},
         {"no end", whole.substr(0, 3 * entry), 3, 0},
+        {"cut between the data of two files", whole.substr(0, 2 * entry - 100), 2, 1207},
         {"data cut", whole.substr(0, 3 * entry - 512), 3, 1207},
         {"header cut", whole.substr(0, 2 * entry + 100), 2, 1205},
         {"third header without a mode", std::string(whole).replace(2 * entry + 100, 8, "damaged!"), 2, 1204},
@@ -50,6 +51,10 @@ TEST_F(DamagedTar, OpensWithWhatStandsBeforeTheDamage)
         EXPECT_EQ(extractAll(context, open(context, tar, flags), out.path()), 2U);
         EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"3", 1207}}));
     }
+    // Nothing else tells that there were more.
+    writeFile(tar, whole.substr(0, 2 * entry - 100));
+    EXPECT_EQ(statusOf([&] { extractAll(context, open(context, tar, ZuArchiveOption::sequential), folder.path()); }),
+              1207);
 }
 
 TEST_F(DamagedTar, RefusesFilesOfWhichPartsAreMissing)

@@ -171,3 +171,24 @@ TEST_F(TarWriter, ChangesArchivesOfOtherTools)
         EXPECT_NE(runCommand("tar tvf " + tar).output.find(" 4321/"), std::string::npos) << form;
     }
 }
+
+// Such as the rights of programs and the labels that guard a system's files.
+TEST_F(TarWriter, KeepsWhatItDoesntKnowOfAnEntry)
+{
+    auto const python = [&](std::string const& mode, std::string const& code) {
+        return runCommand("python3 -c 'import tarfile\nt = tarfile.open(\"" + tar + "\", \"" + mode + "\")\n" + code +
+                          "\nt.close()'")
+            .output;
+    };
+    ASSERT_EQ(python("w", "for name in \"ab\":\n"
+                          " entry = tarfile.TarInfo(name)\n"
+                          " entry.pax_headers = {\"SCHILY.xattr.user.note\": \"of \" + name}\n"
+                          " t.addfile(entry)"),
+              "");
+    ZuPtr<ZuDelayArchive> const edited =
+        zuOpenDelayFile(session, context, wideFromNative(tar).c_str(), ZU_ARCHIVE_DETECT, nullptr);
+    edited->renameItem(context, edited->findItem(L"a", ZuItemFlag::any), nullptr, L"renamed");
+    edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    EXPECT_EQ(python("r", "for entry in t: print(entry.name, entry.pax_headers[\"SCHILY.xattr.user.note\"])"),
+              "b of b\nrenamed of a\n");
+}

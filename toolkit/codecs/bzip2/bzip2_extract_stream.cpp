@@ -40,8 +40,10 @@ bool BZip2ExtractStream::extract(std::span<unsigned char const>& input, std::spa
         if (isBetweenStreams_) {
             if (input.size() < std::size(mark) && !isLast)
                 return false;
-            // Something else may follow: the next entry of an archive, or padding.
-            if (!std::ranges::equal(input.first(std::min(input.size(), std::size(mark))), mark))
+            // Something else may follow: the next entry of an archive, or padding. But where only a part of the mark is
+            // left, another stream was cut off.
+            auto const next = input.first(std::min(input.size(), std::size(mark)));
+            if (next.empty() || !std::ranges::equal(next, std::span(mark).first(next.size())))
                 return true;
             startDecoder();
         }

@@ -74,9 +74,10 @@ bool GZipContentStream::goToNextMember()
 
 bool GZipContentStream::isCheckSumRight()
 {
-    unsigned char trailer[8] = {};
-    unsigned int const size = readFully(window_, trailer, sizeof trailer);
-    return size >= 4 && FieldReader(trailer, 4, 0).take<std::uint32_t>() == hash_->getCheckSum(ZU_HASH_CRC32);
+    // The size behind it doesn't matter, but where a file ends before, further members may be missing.
+    unsigned char trailer[8];
+    return readFully(window_, trailer, sizeof trailer) == sizeof trailer &&
+           FieldReader(trailer, 4, 0).take<std::uint32_t>() == hash_->getCheckSum(ZU_HASH_CRC32);
 }
 
 // Tapes and careless tools leave other bytes behind the last member, which mean nothing. But where a member begins, a

@@ -16,30 +16,38 @@ bool LhaExtractArchive::loadDirectory(ZuArchiveContext* context)
     return EntryChainReader::loadDirectory(context) && itemCount(ZuItemFlag::any, true) != 0;
 }
 
+bool LhaExtractArchive::findFirstEntry()
+{
+    // An empty file is no reason to ask for the next volume.
+    unsigned long long const start = archiveStream_->tell();
+    bool const isEmpty = archiveStream_->seek(0, ZU_SEEK_END) == start;
+    archiveStream_->seek(start, ZU_SEEK_BEGIN);
+    return !isEmpty;
+}
+
 ZuPtr<BaseArchiveItem> LhaExtractArchive::readEntry()
 {
     ZuPtr<LhaArchiveItem> const item = LhaArchiveItem::create();
+    unsigned long long dataEnd = archiveStream_->tell();
     while (!item->readHeader(archiveStream_)) {
-        if (!followData())
+        bool const isEndMark = archiveStream_->tell() > dataEnd;
+        if (isEndMark)
             return nullptr;
+        dataEnd = goToNextVolume(dataEnd);
     }
     skipData(archiveStream_, item->getCompressSize());
     return item;
 }
 
-bool LhaExtractArchive::followData()
+unsigned long long LhaExtractArchive::goToNextVolume(unsigned long long dataEnd)
 {
-    unsigned long long const dataEnd = archiveStream_->tell();
     unsigned long long const volumeEnd = archiveStream_->seek(0, ZU_SEEK_END);
-    if (dataEnd <= volumeEnd)
-        return false;
     unsigned int const next = archiveStream_->getSegment() + 1;
     archiveStream_->seek(0, ZU_SEEK_BEGIN, next);
     // Some streams of a single segment take every number for its own.
     if (archiveStream_->getSegment() != next)
         throw ZuException(ZuStatus::missingSegment);
-    archiveStream_->seek(dataEnd - volumeEnd, ZU_SEEK_BEGIN);
-    return true;
+    return archiveStream_->seek(dataEnd - volumeEnd, ZU_SEEK_BEGIN);
 }
 
 ZuPtr<ZuStream> LhaExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)

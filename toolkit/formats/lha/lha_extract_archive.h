@@ -18,8 +18,9 @@ public:
                                      ZuStream* target) override;
 
 private:
-    bool findFirstEntry() override { return true; }
+    bool findFirstEntry() override;
     ZuPtr<BaseArchiveItem> readEntry() override;
-    // Where an entry's data go on in the next volume, so do the entries. False when they end in this one.
-    bool followData();
+    // Every archive has an end mark. Where a volume ends without one, the data of its last entry may go on in the next
+    // one, and further entries follow. Answers where.
+    unsigned long long goToNextVolume(unsigned long long dataEnd);
 };

@@ -15,6 +15,12 @@ unsigned long long sizeOf(unsigned int low, unsigned int high)
     return static_cast<unsigned long long>(high) << 32 | low;
 }
 
+// Nobody could enter a folder with the mode of a file.
+unsigned int modeOfDos(unsigned int attributes)
+{
+    return attributes & ZuAttribute::folder ? 0777 : 0666;
+}
+
 // The library ends its texts with 0, but may have had to cut them.
 template <class Text>
 auto textIn(Text const& field)
@@ -30,7 +36,7 @@ ZuPtr<RarArchiveItem> RarArchiveItem::create(RARHeaderDataEx const& header, unsi
     if (header.HostOS == unixLike || header.HostOS == macOs)
         item->setAttributes(header.FileAttr << 16);
     else if (header.HostOS <= windows)
-        item->setAttributes(0666U << 16 | (header.FileAttr & 0xFFFF));
+        item->setAttributes(modeOfDos(header.FileAttr) << 16 | (header.FileAttr & 0xFFFF));
     item->checkSum_ = header.FileCRC;
     item->method_ = header.Method;
     item->compressSize_ = sizeOf(header.PackSize, header.PackSizeHigh);

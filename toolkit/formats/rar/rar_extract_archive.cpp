@@ -162,12 +162,25 @@ void RarExtractArchive::openArchive(Rar::OpenMode mode, std::span<char> comment)
     handle_.reset(library_.openArchive(&request));
     if (request.OpenResult != Rar::success || !handle_)
         fail(request.OpenResult, archivePath_);
+    areHeadersEncrypted_ = request.Flags & Rar::encryptedHeaders;
     library_.setCallback(handle_.get(), MyRarCallback, operation_->id);
     if (mode == Rar::extract && temporaryFolder_.empty())
         g_pFileSystem->createTempFolder(temporaryFolder_, archiveOptions_->getTempPath());
 }
 
 bool RarExtractArchive::readHeader(std::span<char> comment)
+{
+    while (readPartHeader(comment)) {
+        if (!(header_.Flags & Rar::continuation)) {
+            ++headersRead_;
+            return true;
+        }
+        skipEntry();
+    }
+    return false;
+}
+
+bool RarExtractArchive::readPartHeader(std::span<char> comment)
 {
     header_ = {};
     header_.CmtBuf = comment.data();
@@ -176,7 +189,6 @@ bool RarExtractArchive::readHeader(std::span<char> comment)
     operation_->status = 0;
     int code = library_.readHeader(handle_.get(), &header_);
     if (code == Rar::success) {
-        ++headersRead_;
         lastFailure_ = 0;
         return true;
     }
@@ -185,7 +197,7 @@ bool RarExtractArchive::readHeader(std::span<char> comment)
     if (code == Rar::endOfArchive)
         return false;
     // Without the right password, encrypted headers can't be told from damaged ones.
-    if (code == Rar::badData && headersRead_ == 0)
+    if (code == Rar::badData && headersRead_ == 0 && areHeadersEncrypted_)
         code = Rar::wrongPassword;
     fail(code, archivePath_);
 }

@@ -60,6 +60,8 @@ private:
     void openArchive(Rar::OpenMode mode, std::span<char> comment = {});
     // False at the archive's end.
     bool readHeader(std::span<char> comment = {});
+    // Where an entry is skipped, or fails, its parts in further volumes come with headers of their own.
+    bool readPartHeader(std::span<char> comment);
     void skipEntry();
     // Throws what the callback kept, or else what the library's answer means.
     [[noreturn]] void fail(int code, ZuString const& path);
@@ -77,6 +79,7 @@ private:
     // Packed as it is, its texts need a place where they are aligned.
     alignas(std::max_align_t) RARHeaderDataEx header_;
     unsigned long long headersRead_ = 0;
+    bool areHeadersEncrypted_ = false;
     // Why the library gave up the archive's rest, which from then on it takes for damaged, or for the end.
     int lastFailure_ = 0;
     ZuString temporaryFolder_;

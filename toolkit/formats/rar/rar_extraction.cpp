@@ -11,8 +11,6 @@
 
 struct RarExtractArchive::Pass : ExtractionPass {
     unsigned int extractFlags;
-    // An entry failed that goes on in the next volume: its other parts come as entries of their own.
-    bool skipsContinuations = false;
 };
 
 namespace {
@@ -89,18 +87,12 @@ unsigned int RarExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtr
     Pass pass{{context, callback, userData}, flags};
     auto const listed = itemsByOffset();
     openArchive(Rar::extract);
-    unsigned long long index = 0;
     while (readHeader()) {
-        if (pass.skipsContinuations && (header_.Flags & Rar::continuation)) {
-            skipEntry();
-            continue;
-        }
-        pass.skipsContinuations = false;
+        unsigned long long const index = headersRead_ - 1;
         auto const known = listed.find(index);
         ZuArchiveItem* item = known == listed.end() ? nullptr : known->second;
         if (!item && (archiveFlags_ & ZuArchiveFlag::sequential))
             item = rootFolder_->addItem(RarArchiveItem::create(header_, index), ZuAddItem::number);
-        ++index;
         ZuPtr<ZuStream> target;
         unsigned int const answer = item ? pass.ask(item, Pass::offered, target, 0) : Pass::skipItem;
         if (answer == Pass::endWalk)
@@ -127,10 +119,8 @@ try {
     }
     ZuString path;
     int const code = writeFile(item, path);
-    if (code != Rar::success || operation_->status != 0) {
-        pass.skipsContinuations = header_.Flags & Rar::continued;
+    if (code != Rar::success || operation_->status != 0)
         return operation_->status != 0 ? operation_->status : resultOf(code, item);
-    }
     ZuPtr<ZuStream> const file = openWritten(path);
     unsigned int const answer = pass.ask(item, Pass::begins, target, 0);
     if (answer == 0)

@@ -53,6 +53,7 @@ namespace Rar {
 enum OpenMode : unsigned int { list = 0, extract = 1 };
 enum Operation : int { skipFile = 0, extractFile = 2 };
 
+enum ArchiveFlag : unsigned int { encryptedHeaders = 0x80 };
 enum HeaderFlag : unsigned int { continuation = 0x01, continued = 0x02, encrypted = 0x04 };
 
 enum Result : int {

@@ -46,6 +46,8 @@ public:
     // The file isn't there as it is: only its parts that aren't empty, behind a map that isn't read here, or only its
     // end, since it began in another volume.
     bool isPartial() const { return own_.partial; }
+    // Solaris puts the access list of a file in front of it, as an entry of the same name.
+    bool isAccessList() const { return own_.accessList; }
     // From one header to the next, the data take whole blocks.
     static unsigned long long paddedSize(unsigned long long size);
 
@@ -93,7 +95,10 @@ private:
         std::string ownerName;
         std::string groupName;
         ZuString linkName;
+        // Extended attributes, access lists and the like, as the archive had them.
+        std::string otherRecords;
         bool partial = false;
+        bool accessList = false;
     };
     Own own_;
 };

@@ -132,7 +132,7 @@ void TarExtractArchive::loadItems(Loading& loading)
         if (!item->readHeader(archiveStream_))
             break;
         long long const size = TarArchiveItem::paddedSize(item->getSize());
-        dataEnd = item->getStreamOffset(0) + item->getSize();
+        dataEnd = item->getStreamOffset(0) + size;
         ZuArchiveItem* const entry = addToTree(item);
         if (!entry && !ArchiveFolder::namesNothing(item->getName()))
             loading.status = ZuStatus::invalidTarget;
@@ -162,6 +162,8 @@ void TarExtractArchive::loadItems(Loading& loading)
 
 ZuArchiveItem* TarExtractArchive::addToTree(TarArchiveItem* item)
 {
+    if (item->isAccessList())
+        return nullptr;
     // Whoever appends to an archive adds the folder once more each time. What is said last counts.
     if (item->getFlags() & ZuItemFlag::folder) {
         auto* const known = interfaceOf<ArchiveFolderItem>(

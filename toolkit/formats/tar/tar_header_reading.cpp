@@ -195,6 +195,9 @@ void TarArchiveItem::readRecords(std::string_view records)
             own_.groupName = value;
         else if (keyword.starts_with("GNU.sparse."))
             own_.partial = true;
+        // These two aren't worth a header of their own, which they would need for each entry.
+        else if (keyword != "atime" && keyword != "ctime")
+            appendPaxRecord(own_.otherRecords, *record);
         // The path beside it is made up.
         if (keyword == "GNU.sparse.name") {
             hasSparseName = true;
@@ -286,6 +289,9 @@ void TarArchiveItem::takeType(char type, unsigned int mode)
         break;
     case '6':
         fileType = S_IFIFO;
+        break;
+    case 'A':
+        own_.accessList = true;
         break;
     default:
         break;

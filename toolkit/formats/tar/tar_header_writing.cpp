@@ -200,7 +200,7 @@ std::string TarArchiveItem::paxHeader(HeaderTexts texts, unsigned int index, boo
 {
     // Stands for names that only the records have.
     std::string const number = std::to_string(index + 1ULL);
-    std::string records;
+    std::string records = own_.otherRecords;
     auto const add = [&](char const* keyword, std::string_view value) { appendPaxRecord(records, {keyword, value}); };
 
     unsigned long long size = size_;

@@ -7,8 +7,10 @@
 
 struct TarExtractArchive::Pass : ExtractionPass {
     ZuPtr<ZuStream> archive;
+    // Else nobody has been told yet whether the archive is whole.
+    bool isListed;
 
-    // Reads on to where the next header is. False when the archive ends before.
+    // False when the archive ends before.
     bool skipTo(unsigned long long end)
     {
         unsigned long long const position = archive->tell();
@@ -16,6 +18,12 @@ struct TarExtractArchive::Pass : ExtractionPass {
         if (position < end)
             zuStreamCopyTo(archive, nullptr, end - position, &skipped);
         return position + skipped >= end;
+    }
+
+    void skipToNextHeader(unsigned long long at)
+    {
+        if (!skipTo(at) && !isListed)
+            throw ZuException(TarStatus::missingData);
     }
 };
 
@@ -26,12 +34,12 @@ unsigned int TarExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtr
         return ExtractArchive::extractArchive(context, callback, userData, flags);
     if (!callback)
         throw ZuException(ZuStatus::invalidArgument);
-    Pass pass{{context, callback, userData}, streamFor(context)};
+    bool const sequential = archiveFlags_ & ZuArchiveFlag::sequential;
+    Pass pass{{context, callback, userData}, streamFor(context), !sequential};
     if (!pass.archive)
         throw ZuException(ZuStatus::missingObject);
 
     // Names don't tell the entries apart: an archive may hold the same one several times.
-    bool const sequential = archiveFlags_ & ZuArchiveFlag::sequential;
     auto const listed = itemsByOffset();
     if (!sequential)
         pass.archive->seek(0, ZU_SEEK_BEGIN);
@@ -60,7 +68,7 @@ bool TarExtractArchive::passItem(Pass& pass, TarArchiveItem& header, ZuArchiveIt
     if (answer == Pass::endWalk)
         return false;
     if (answer != 0) {
-        pass.skipTo(end);
+        pass.skipToNextHeader(end);
         return true;
     }
     unsigned int result = header.isPartial() ? +ZuStatus::notImplemented : pass.ask(item, Pass::begins, target, 0);
@@ -79,7 +87,7 @@ bool TarExtractArchive::passItem(Pass& pass, TarArchiveItem& header, ZuArchiveIt
     }
     bool const goesOn = pass.ask(item, Pass::ended, target, result) != Pass::endWalk;
     target = nullptr;
-    if (goesOn)
-        pass.skipTo(end);
+    if (goesOn && result != TarStatus::missingData)
+        pass.skipToNextHeader(end);
     return goesOn;
 }
