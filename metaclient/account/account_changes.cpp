@@ -5,6 +5,7 @@
 #include "crypto/rsa_keys.h"
 #include "crypto/tagged_text.h"
 #include "request.h"
+#include "session/dataset.h"
 #include "session/session.h"
 #include "session/session_sync.h"
 #include "settings.h"
@@ -30,11 +31,17 @@ void makeIdentity(std::string const& email, std::string const& name, std::string
     generateSinfo(password);
 }
 
+// Whether the service may still lack something of this account that the session has. It can be the only key to it.
+bool isUnfinished(std::string const& email)
+{
+    return myPID->email == email && !myUser->newSproxy.empty();
+}
+
 // The service may have the identity of an earlier attempt already, although nobody has heard its answer. With another
 // one the e-mail address would be lost. False when there is none to go on with.
 bool resumeIdentity(std::string const& email, std::string const& name, std::string const& password)
 {
-    if (myUser->newSproxy.empty() || myPID->email != email)
+    if (!isUnfinished(email))
         return false;
     // Users who try again may type something else. Before the account is there, nothing depends on it.
     bool const isOpened = mySID->decryptOK(password);
@@ -53,20 +60,22 @@ bool resumeIdentity(std::string const& email, std::string const& name, std::stri
 bool createAccount(std::string const& email, std::string const& name, std::string const& password, std::string const&)
 {
     init();
-    if (!resumeIdentity(email, name, password))
+    Dataset unfinished;
+    if (!resumeIdentity(email, name, password)) {
+        if (isUnfinished(email))
+            unfinished.freeze();
         makeIdentity(email, name, password);
+    }
 
     bool const isRenamed = myPID->name != name; // after the service has recognised the identity
     bool accepted = false;
     try {
         accepted = myPID->sync();
     } catch (DaxelException const& error) {
-        if (error.category == "HTTP Error" && error.httpCode == 409) {
-            mdClearAll();
-            mdClear(myUser);
-            forgetPrivateKey();
-            pubkey_b64.clear();
-        }
+        // The address may belong to the earlier attempt, which its own password can finish. If there was none, this
+        // leaves an empty session.
+        if (error.category == "HTTP Error" && error.httpCode == 409)
+            unfinished.use();
         throw;
     }
     myUser->id = myPID->id;

@@ -16,20 +16,6 @@ namespace DaxelMeta {
 
 namespace {
 
-bool isFiled(SID const& sid, std::string const& url)
-{
-    DCSR request;
-    request.prefix.clear();
-    try {
-        request.get(makeSIDURL(url, sid.shash));
-    } catch (DaxelException const& error) {
-        if (error.category == "HTTP Error" && error.httpCode == 404)
-            return false;
-        throw;
-    }
-    return true;
-}
-
 // A process that ended in the middle of a password change has left a new SID to which no password leads. With the next
 // sync the password that opens this session opens the account again.
 void undoBrokenPasswordChange(std::string const& password)
@@ -41,6 +27,17 @@ void undoBrokenPasswordChange(std::string const& password)
     generateSinfo(password);
 }
 
+// Whether the account that this session was to make is complete without it. Users who have one may have typed its
+// password into the wrong form while the service was out of reach.
+bool isMadeElsewhere(std::string const& email)
+{
+    try {
+        return !fetchSproxy(email)->sproxy.empty();
+    } catch (std::exception const&) {
+        return false;
+    }
+}
+
 // Whether the password opens the session as it was restored, and is still the account's as far as can be seen.
 bool logInOffline(std::string const& email, std::string const& password)
 {
@@ -48,7 +45,7 @@ bool logInOffline(std::string const& email, std::string const& password)
         return false;
     pubkey_b64 = ownPublicKey();
     if (myUser->sproxy.empty())
-        return true;
+        return myPID->id != 0 || !isMadeElsewhere(email);
     try {
         Sproxy current;
         current.fetch("sproxy/" + urlencode(email) + "/", false);

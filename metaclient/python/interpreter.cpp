@@ -20,15 +20,38 @@ using Clock = std::chrono::steady_clock;
 // A busy interpreter must not slow down transfers, and a user who wants to stop one must not wait.
 constexpr auto signalInterval = 100ms;
 
-// At its end the interpreter stops threads that come back to it by unwinding their stacks. The process would abort
-// where that meets a function that catches everything, so they stay here.
+// The one that ends the process, from before the libraries behind transfers are cleared up.
+std::atomic<std::thread::id> endingThread;
+
+bool isProcessEnding()
+{
+    return endingThread.load() != std::thread::id();
+}
+
+bool isEndingThread()
+{
+    return endingThread.load() == std::this_thread::get_id();
+}
+
+[[noreturn]] void waitForEndOfProcess()
+{
+    while (true)
+        std::this_thread::sleep_for(1h);
+}
+
 void comeBackTo(PyThreadState* state)
 {
     try {
         PyEval_RestoreThread(state);
     } catch (...) {
-        while (true)
-            std::this_thread::sleep_for(1h);
+        // At its end the interpreter stops threads that come back to it by unwinding their stacks. The process would
+        // abort where that meets a function that catches everything.
+        waitForEndOfProcess();
+    }
+    // A host may also end the process and leave the interpreter as it is. All that this thread uses is destroyed then.
+    if (isProcessEnding() && !isEndingThread()) {
+        PyEval_SaveThread();
+        waitForEndOfProcess();
     }
 }
 
@@ -39,6 +62,8 @@ public:
         static LastTransfer const last; // younger than the libraries behind transfers, so it goes before them
         state_ = PyEval_SaveThread();
         transfer_.lock();
+        if (isProcessEnding() && !isEndingThread())
+            end(); // for good
     }
 
     void end() override
@@ -49,7 +74,7 @@ public:
 
     bool isInterrupted() override
     {
-        if (isProcessEnding_)
+        if (isProcessEnding())
             return true;
         if (Clock::now() < nextLook_)
             return false;
@@ -69,13 +94,12 @@ public:
     }
 
 private:
-    // Other threads go on while the process ends. The crypto library clears up then, and a transfer would crash in it.
+    // The crypto library clears up while the process ends, and a transfer of another thread would crash in it.
     struct LastTransfer {
         ~LastTransfer();
     };
 
     std::timed_mutex transfer_;
-    std::atomic<bool> isProcessEnding_ = false;
     PyThreadState* state_ = nullptr;
     PyObject *type_ = nullptr, *value_ = nullptr, *traceback_ = nullptr;
     Clock::time_point nextLook_;
@@ -85,7 +109,7 @@ Interpreter interpreter;
 
 Interpreter::LastTransfer::~LastTransfer()
 {
-    interpreter.isProcessEnding_ = true;
+    endingThread = std::this_thread::get_id();
     // libcurl asks at least once a second whether to go on, and before it uses a connection.
     if (interpreter.transfer_.try_lock_for(2s))
         interpreter.transfer_.unlock();
@@ -107,7 +131,7 @@ SessionLock::SessionLock()
     if (sessionUser == std::this_thread::get_id())
         throw DaxelException("Internal Error", "Unable to use the session during a request of the same thread.");
     while (!sessionMutex.try_lock()) {
-        if (_Py_IsFinalizing()) // the other thread is never to come back
+        if (_Py_IsFinalizing() || isEndingThread()) // the other thread is never to come back
             throw DaxelException("Internal Error", "Unable to use the session after the end of the interpreter.");
         PyThreadState* const state = PyEval_SaveThread();
         bool const isFree = sessionMutex.try_lock_for(signalInterval);

@@ -43,4 +43,18 @@ std::string makeSIDURL(std::string const& base, std::string const& key)
     return base + "/" + urlencode(key) + "/";
 }
 
+bool isFiled(SID const& sid, std::string const& url)
+{
+    DCSR request;
+    request.prefix.clear();
+    try {
+        request.get(makeSIDURL(url, sid.shash));
+    } catch (DaxelException const& error) {
+        if (error.category == "HTTP Error" && error.httpCode == 404)
+            return false;
+        throw;
+    }
+    return true;
+}
+
 } // namespace DaxelMeta

@@ -183,4 +183,7 @@ boost::shared_ptr<Sproxy> fetchSproxy(std::string const& email);
 // A whole URL, not a path under the prefix.
 std::string makeSIDURL(std::string const& base, std::string const& key);
 
+// Whether the service has this very SID, and not one of a later password in its place.
+bool isFiled(SID const& sid, std::string const& url);
+
 } // namespace DaxelMeta

@@ -38,15 +38,13 @@ Dataset::Dataset()
 Dataset::~Dataset()
 {
     log("destroyed");
-    if (parked_) {
-        std::string& privateKey = std::get<0>(*parked_);
-        OPENSSL_cleanse(privateKey.data(), privateKey.size());
-    }
+    wipeParkedKey();
 }
 
 void Dataset::freeze()
 {
     log("freeze");
+    wipeParkedKey();
     parked_ = liveSession();
     startEmptySession();
 }
@@ -58,8 +56,17 @@ void Dataset::use()
         startEmptySession();
         parked_ = liveSession();
     }
+    forgetPrivateKey();
     liveSession() = *parked_;
     setAuthHeader();
+}
+
+void Dataset::wipeParkedKey()
+{
+    if (!parked_)
+        return;
+    std::string& privateKey = std::get<0>(*parked_);
+    OPENSSL_cleanse(privateKey.data(), privateKey.size());
 }
 
 void Dataset::log(char const* event) const

@@ -26,6 +26,7 @@ public:
     void use();
 
 private:
+    void wipeParkedKey();
     void log(char const* event) const;
 
     // Private key, public key and access token, the account's own records, the lists.

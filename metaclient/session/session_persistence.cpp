@@ -36,23 +36,25 @@ std::vector<boost::shared_ptr<DaxelMetadata>> storedRecords()
 }
 
 template <auto& record>
-void restoreOwn(boost::shared_ptr<Serial> const& serial)
+bool restoreOwn(boost::shared_ptr<Serial> const& serial)
 {
-    restore(record, serial);
+    return restore(record, serial);
 }
 
 template <auto& list>
-void restoreListed(boost::shared_ptr<Serial> const& serial)
+bool restoreListed(boost::shared_ptr<Serial> const& serial)
 {
     using Reference = typename std::remove_reference_t<decltype(*list)>::value_type;
     auto const record = boost::make_shared<typename Reference::element_type>();
-    if (restore(record, serial))
+    bool const loaded = restore(record, serial);
+    if (loaded)
         list->push_back(record);
+    return loaded;
 }
 
 constexpr struct {
     std::string_view stem;
-    void (*restore)(boost::shared_ptr<Serial> const&);
+    bool (*restore)(boost::shared_ptr<Serial> const&);
     bool isStored = true;
 } restorers[] = {
     {"pid", restoreOwn<myPID>},
@@ -120,6 +122,7 @@ bool restore(boost::shared_ptr<DaxelMetadata> const& record, boost::shared_ptr<S
 void restoreAll(SerialList const& serials)
 {
     init();
+    bool isWhole = true;
     for (boost::shared_ptr<Serial> const& serial : serials) {
         if (!serial)
             continue;
@@ -127,10 +130,16 @@ void restoreAll(SerialList const& serials)
         auto const* const restorer = std::ranges::find(restorers, stem, [](auto const& known) { return known.stem; });
         if (restorer == std::end(restorers))
             continue;
-        restorer->restore(serial);
+        isWhole = restorer->restore(serial) && isWhole;
         // The host has this name. What leaves the session before the first save has to leave the host's store too.
         if (restorer->isStored)
             serialNames.insert(serial->name);
+    }
+    // A host that was killed while it wrote may have lost any record, the newest key of an asset too. The next sync
+    // reads all of them again.
+    if (!isWhole) {
+        myUser->expectedEtag = 0;
+        myUser->localDirty = true;
     }
     deriveLocalStates();
 }

@@ -60,22 +60,20 @@ bool uploadUser()
     return false;
 }
 
-// After a conflict it is the service's again, under the password before.
+// After a conflict it is the service's again, under the password before. And if an earlier sync has uploaded it,
+// another device may have given the account a new password since.
 bool uploadSID()
 {
     std::string const key = mySID->shash;
+    bool const isEarlier = !mySID->remoteDirty;
     if (!mySID->sync())
         return false;
     dropSproxyOfOtherSID(key);
+    if (isEarlier && !myUser->newSproxy.empty() && !isFiled(*mySID, fetchSproxy(myPID->email)->url)) {
+        myUser->newSproxy.clear();
+        myUser->localDirty = true;
+    }
     return true;
-}
-
-void uploadOwnRecords()
-{
-    myPID->sync();
-    if (myPID->id == 0)
-        throw DaxelException("Internal Error", "Unable to synchronise - must login.");
-    uploadSID() && uploadUser() && myDevice->sync();
 }
 
 // A record that the service refuses holds back neither the others nor what is new there. It stays for the script to
@@ -84,9 +82,13 @@ class Uploads {
 public:
     void uploadAll()
     {
-        passRefusals(uploadOwnRecords);
-        if (myPID->id == 0) // nothing else has a place at the service then
+        passRefusals([] { myPID->sync(); });
+        if (myPID->id == 0) { // nothing else has a place at the service then
             raiseFirstRefusal();
+            throw DaxelException("Internal Error", "Unable to synchronise - must login.");
+        }
+        passRefusals([] { uploadSID() && uploadUser(); });
+        passRefusals([] { myDevice->sync(); });
         if (ignore_email_auth)
             myUser->authenticated = true;
         uploadLists();

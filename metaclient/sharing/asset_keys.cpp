@@ -48,6 +48,13 @@ boost::shared_ptr<Asset> knownAsset(std::string const& kind, std::string const& 
     return shared;
 }
 
+bool hasUsersKey(Asset const& asset)
+{
+    return findRecord(myKeys, [&](AssetKey const& key) {
+               return key.asset == asset.urn && key.participant == myPID->urn && !isPlanted(key, asset);
+           }) != nullptr;
+}
+
 } // namespace
 
 std::string generateAssetUrn(std::string const& kind, std::string const& cookie, std::string const& owner)
@@ -57,8 +64,12 @@ std::string generateAssetUrn(std::string const& kind, std::string const& cookie,
 
 boost::shared_ptr<Asset> findOrAddAsset(std::string const& name, std::string const& kind, std::string const& cookie)
 {
-    if (boost::shared_ptr<Asset> const known = knownAsset(kind, cookie))
+    if (boost::shared_ptr<Asset> const known = knownAsset(kind, cookie)) {
+        // The process that made it may have been killed before it could upload the key.
+        if (known->owner == myPID->urn && !hasUsersKey(*known))
+            issueAssetKey(known);
         return known;
+    }
     auto const asset = boost::make_shared<Asset>();
     asset->name = name;
     asset->object_kind = kind;
@@ -69,7 +80,7 @@ boost::shared_ptr<Asset> findOrAddAsset(std::string const& name, std::string con
     URNMap<Asset> const known(myAssets, false);
     for (int i = 2; known.contains(asset->urn); ++i)
         asset->urn = generateAssetUrn(kind, cookie + "-" + std::to_string(i), myPID->urn);
-    issueAssetKey(asset); // first: an asset that is listed without a key would never get one
+    issueAssetKey(asset); // first: if that fails, there is to be no asset either
     myAssets->push_back(asset);
     return asset;
 }

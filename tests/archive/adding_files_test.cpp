@@ -1,5 +1,6 @@
 #include "archive/cancelling_listener.h"
 #include "helpers/full_disk.h"
+#include "helpers/open_file_limit.h"
 #include "helpers/stream_helpers.h"
 #include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
@@ -152,6 +153,20 @@ TEST_F(AddingFiles, FollowedLinksEnd)
                            nullptr, ZuAddFlag::storePaths);
     writer->saveFile(context, 0);
     EXPECT_EQ(readAll(newContext()), (Files{{"top/alias", "content"}}));
+}
+
+// The host may have many open itself.
+TEST_F(AddingFiles, DeepTreeNeedsFewOpenFiles)
+{
+    constexpr std::size_t depth = 50;
+    fs::path deepest = source.path();
+    for (std::size_t i = 0; i < depth; ++i)
+        deepest /= "d";
+    fs::create_directories(deepest);
+    writeFile(deepest / "file", "content");
+    OpenFileLimit const few(40);
+    EXPECT_EQ(pack({source / "d"}, storing()).size(), depth + 1);
+    EXPECT_TRUE(reports->failures.empty());
 }
 
 TEST_F(AddingFiles, WhatCantBeReadIsReportedAndLeftOut)
@@ -362,6 +377,46 @@ TEST_F(AddingFiles, FullDiskLeavesNoArchive)
 }
 
 // At whatever report the listener cancels: no half an archive stays.
+// The file can be read: an archive without it must not count as finished.
+TEST_F(AddingFiles, LackOfMemoryLeavesNoFileOut)
+{
+    struct Exhausted : ExtractionLog {
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            return kind == ZU_PROGRESS_ADD_ITEM ? throw ZuException(ZuStatus::outOfMemory) : 0;
+        }
+    };
+    writeFile(source / "file", "content");
+    std::wstring const file = wide(source / "file"), target = wide(archive);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    context->addProgressListener(makeObject<Exhausted>());
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    EXPECT_EQ(
+        statusOf([&] { writer->addFile(context, file.c_str(), nullptr, nullptr, storing(), nullptr, wholeTree); }),
+        ZuStatus::outOfMemory);
+    ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+    ASSERT_TRUE(edited->addFile(context, file.c_str(), nullptr, nullptr, storing(), nullptr, wholeTree));
+    EXPECT_EQ(statusOf([&] { edited->save(context, target.c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE); }),
+              ZuStatus::outOfMemory);
+    EXPECT_FALSE(fs::exists(archive));
+}
+
+TEST_F(AddingFiles, GivenUpArchiveLeavesWhatStoodInFrontOfIt)
+{
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR_GZIP}) {
+        writeFile(archive, "a program's own file");
+        ZuPtr<ZuStream> const stream =
+            zuCreateFileStream(wide(archive).c_str(), ZuFileAccess::readWrite, 0, ZuFileDisposition::openExisting);
+        stream->seek(0, ZU_SEEK_END);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchive> const writer = zuCreateArchiveStream(session, context, stream, type, nullptr);
+        add(context, writer, L"a", incompressible(100'000), nullptr);
+        EXPECT_EQ(writer->abort(context), 0U);
+        EXPECT_EQ(readFile(archive), "a program's own file") << type;
+    }
+}
+
 TEST_F(AddingFiles, CancellingLeavesNoArchive)
 {
     fs::create_directories(source / "top");

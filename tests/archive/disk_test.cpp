@@ -1,5 +1,6 @@
 #include "archive/writer/removable_media_check.h"
 #include "foundation/files/file_system.h"
+#include "helpers/open_file_limit.h"
 #include "helpers/stream_helpers.h"
 #include "helpers/test_stream.h"
 #include "helpers/without_root.h"
@@ -117,6 +118,7 @@ TEST_F(Disk, WipingTouchesNothingElse)
     fs::create_symlink("../../kept/file", folder / "a*b/inner/link");
     fs::create_directory_symlink("../kept", folder / "a*b/folder link");
     fs::create_symlink("kept/file", folder / "link");
+    fs::create_hard_link(folder / "kept/file", folder / "a*b/same file");
     ::mkfifo((folder / "a*b/pipe").c_str(), 0600);
     auto const wipe = [&](char const* name) {
         return zuFileWipe(nullptr, nullptr, nullptr, wide(folder / name).c_str(), ZU_WIPE_THREE_PASSES);
@@ -134,6 +136,17 @@ TEST_F(Disk, WipingTouchesNothingElse)
     }
     EXPECT_THAT(left, UnorderedElementsAre("axb/file", "kept/file", "single"));
     EXPECT_EQ(readFile(folder / "kept/file"), "content of kept/file");
+
+    // However deep the tree is.
+    fs::path deepest = folder / "deep";
+    for (int i = 0; i < 50; ++i)
+        deepest /= "d";
+    fs::create_directories(deepest);
+    writeFile(deepest / "file", "content");
+    {
+        OpenFileLimit const few(40);
+        EXPECT_TRUE(wipe("deep"));
+    }
 
     // What can't be overwritten is still found under its name.
     fs::permissions(folder.path(), fs::perms::all);

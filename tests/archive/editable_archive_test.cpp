@@ -414,6 +414,39 @@ TEST_F(EditableArchive, LeavesSourcesWhenTheNewArchiveIsGone)
     EXPECT_EQ(filesBeside(), std::vector<std::string>{"moved"});
 }
 
+// Every name of a file shows the same data, also in a backup that shares them.
+TEST_F(EditableArchive, TakesOnlyTheNamesThatItWasGiven)
+{
+    Files const old = {{"old", "old"}};
+    TemporaryFolder const backup;
+    for (ZU_FILE_WIPE const wipe : {ZU_WIPE_NONE, ZU_WIPE_ONE_PASS}) {
+        makeArchive(old);
+        std::string const before = readFile(archive);
+        std::filesystem::create_directories(folder / "moved/inner");
+        writeFile(folder / "moved/file", "file");
+        std::filesystem::create_hard_link(folder / "moved/file", folder / "moved/inner/same file");
+        std::filesystem::create_symlink("file", folder / "moved/link");
+        std::filesystem::create_symlink("inner", folder / "moved/folder link");
+        std::filesystem::create_hard_link(folder / "moved/file", backup / "file");
+        std::filesystem::create_hard_link(archive, backup / "archive");
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        ZuPtr<ZuItemOptions> const options = adding();
+        options->setSaveActions(ZuSaveAction::removeSource);
+        ASSERT_TRUE(addFile(edited, context, "moved", options));
+        ZuPtr<ZuArchiveOptions> const wiping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        wiping->setFileWipe(wipe);
+        save(edited, context, wiping);
+        EXPECT_EQ(filesBeside(), std::vector<std::string>{"test.zip"}) << wipe;
+        EXPECT_EQ(readFile(backup / "file"), "file") << wipe;
+        EXPECT_EQ(readFile(backup / "archive"), before) << wipe;
+        removeTree(folder.path());
+        std::filesystem::create_directory(folder.path());
+        for (char const* const name : {"file", "archive"})
+            std::filesystem::remove(backup / name);
+    }
+}
+
 // Without a reader on the new archive, a further save asks for the sources once more.
 TEST_F(EditableArchive, KeepsWhatItTookTheSourceOf)
 {
@@ -559,6 +592,14 @@ TEST_F(EditableArchive, KnowsItsFileByAnyName)
                       edited->saveCopy(context, name.c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
                   }),
                   ZuStatus::notAllowed);
+    unsigned int status = 0;
+    ZuPtr<ZuStream> const stream =
+        zuCreateFileStream(link.c_str(), ZuFileAccess::readWrite, 0, ZuFileDisposition::openExisting, &status);
+    for (ZuPtr<ZuDelayArchive> const& archive :
+         {edited, zuOpenDelayStream(session, context, stream, ZU_ARCHIVE_ZIP, nullptr)})
+        EXPECT_EQ(
+            statusOf([&] { archive->saveCopyStream(context, stream, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE); }),
+            ZuStatus::notAllowed);
     EXPECT_FALSE(addFile(edited, context, "test.zip", adding()));
 
     std::string const before = readFile(archive);
@@ -574,6 +615,42 @@ TEST_F(EditableArchive, KnowsItsFileByAnyName)
     save(linked, context);
     EXPECT_TRUE(std::filesystem::is_symlink(folder / "soft.zip"));
     EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"a", "b"}));
+}
+
+TEST_F(EditableArchive, ReadOutOfAFileItIsNotSavedOverTheRest)
+{
+    std::filesystem::path const inner = folder / "inner";
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR_GZIP}) {
+        SCOPED_TRACE(type);
+        ZuPtr<ZuCreateArchiveFile> const writer =
+            zuCreateArchiveFile(session, context, wide(inner).c_str(), type, nullptr, nullptr);
+        add(context, writer, L"a", "content", nullptr);
+        writer->saveFile(context, 0);
+        makeZip(archive, {{"inner", readFile(inner)}, {"other", "content"}});
+
+        ZuPtr<ZuExtractArchiveFile> const outer =
+            zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        ZuPtr<ZuStream> const data =
+            outer->extractStream(context, outer->findItem(L"inner", ZuItemFlag::any), ZuExtractFlag::raw);
+        ZuPtr<ZuDelayArchive> const edited = zuOpenDelayStream(session, context, data, type, nullptr);
+        edited->setComment(L"edited");
+        EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::missingName);
+        EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"inner", "other"}));
+    }
+
+    // Nor one that a program keeps in a file of its own.
+    makeZip(inner, {{"a", "content"}});
+    std::string const content = "own data " + readFile(inner);
+    writeFile(archive, content);
+    ZuPtr<ZuStream> const file =
+        zuCreateFileStream(wide(archive).c_str(), ZuFileAccess::read, 1, ZuFileDisposition::openExisting);
+    file->seek(9, ZU_SEEK_BEGIN);
+    ZuPtr<ZuDelayArchive> const edited =
+        zuOpenDelayStream(session, context, zuCreateSubStream(file, content.size() - 9), ZU_ARCHIVE_ZIP, nullptr);
+    edited->setComment(L"edited");
+    EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::missingName);
+    EXPECT_EQ(readFile(archive), content);
 }
 
 TEST_F(EditableArchive, StaysEncrypted)
@@ -852,6 +929,18 @@ TEST_F(EditableArchive, PlacesNewFilesByTheRules)
         addFile(edited, context, "a", options);
         save(edited, context);
         EXPECT_EQ(readAll(context), row.expected) << row.what;
+    }
+    // A deleted entry isn't newer than anything.
+    {
+        makeArchive({{"a", "old"}, {"b", "old"}});
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        edited->modifyItemFlags(context, edited->findItem(L"a", ZuItemFlag::any), ZuItemFlag::deleted, 0, false);
+        ZuPtr<ZuItemOptions> const options = adding();
+        options->setProcessMode(ZU_PROCESS_UPDATE);
+        EXPECT_TRUE(addFile(edited, context, "a", options));
+        save(edited, context);
+        EXPECT_EQ(readAll(context), (Files{{"a", "new"}, {"b", "old"}}));
     }
     // A deleted folder is still there for what it holds.
     {

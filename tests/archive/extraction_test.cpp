@@ -350,6 +350,22 @@ TEST_F(Extraction, WhatCantBeReadIsAFailure)
     EXPECT_EQ(result, ZuStatus::missingObject);
 }
 
+// Even if it is read where it lies.
+TEST_F(Extraction, ArchiveInAnotherHasATreeOfItsOwn)
+{
+    makeZip(archive, {{"/top/absolute", "a"}, {"../climbing", "b"}});
+    makeZip(archive, {{"inner.zip", readFile(archive)}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const outer = open(context);
+    ZuPtr<ZuStream> const data =
+        outer->extractStream(context, outer->findItem(L"inner.zip", ZuItemFlag::any), ZuExtractFlag::raw);
+    ZuPtr<ZuExtractArchive> const inner = zuOpenArchiveStream(session, context, data, ZU_ARCHIVE_ZIP, nullptr);
+    EXPECT_EQ(inner->itemCount(ZuItemFlag::file, true), 2U);
+    EXPECT_EQ(outer->itemCount(ZuItemFlag::file, true), 1U);
+    EXPECT_TRUE(inner->findItem(L"/top/absolute", ZuItemFlag::any));
+    EXPECT_FALSE(inner->findItem(L"/inner.zip", ZuItemFlag::any));
+}
+
 TEST_F(Extraction, FoldersTakeTheirFilesBeforeTheirMode)
 {
     makeZip(archive, {{"closed/", "", 0040555},

@@ -4,14 +4,13 @@
 #include "crypto/provider/crypto_key.h"
 
 #include "helpers/hex.h"
+#include "helpers/open_file_limit.h"
 #include "helpers/stream_helpers.h"
 
 #include "test_certificates.h"
 #include "test_session.h"
 
 #include <gtest/gtest.h>
-
-#include <sys/resource.h>
 
 namespace {
 
@@ -22,20 +21,6 @@ std::string blobOf(ZuCertificate* certificate, unsigned int flags)
     ZuBuffer blob;
     return certificate->getBlob(blob, flags) ? hexOf(blob.span()) : "none";
 }
-
-class NoFurtherFiles {
-public:
-    NoFurtherFiles()
-    {
-        getrlimit(RLIMIT_NOFILE, &before_);
-        rlimit const none = {0, before_.rlim_max};
-        setrlimit(RLIMIT_NOFILE, &none);
-    }
-    ~NoFurtherFiles() { setrlimit(RLIMIT_NOFILE, &before_); }
-
-private:
-    rlimit before_;
-};
 
 TEST(Certificate, TellsItsFields)
 {
@@ -200,7 +185,7 @@ TEST(Certificate, IsTrustedWhenOpensslSaysSo)
     std::filesystem::path const keys = folder / "data/brimcore/keys";
     std::filesystem::last_write_time(keys, std::filesystem::last_write_time(keys) - std::chrono::hours(1));
     {
-        NoFurtherFiles const guard;
+        OpenFileLimit const none(0);
         EXPECT_NE(foreign.object()->check(0, nullptr), 0);
     }
     EXPECT_EQ(foreign.object()->check(0, nullptr), 0) << "the system trusts it since a moment ago";

@@ -132,9 +132,7 @@ TEST_F(ZipTest, EncryptedItemsOpenWithTheirPasswordOnly)
         files["plain"] = "open to all";
         EXPECT_EQ(difference(readAll(newContext()), files), "");
         EXPECT_EQ(answers->requests.size(), 1U);
-        // Traditional encryption takes one wrong password in 256 for the right one.
-        std::size_t const mistaken = scheme.method == ZU_ENCRYPT_TRADITIONAL ? 3 : 0;
-        EXPECT_GE(readAll(newContext({"wrong", password})).size(), files.size() - mistaken);
+        EXPECT_EQ(difference(readAll(newContext({"wrong", password})), files), "");
         files = {{"plain", "open to all"}};
         for (auto const& [name, content] : readAll(newContext({"wrong"})))
             EXPECT_TRUE(name == "plain" || name == "noise0") << name;

@@ -1,6 +1,7 @@
 #include "archive/extract_archive.h"
 #include "archive/session/session.h"
 #include "crypto/test_certificates.h"
+#include "helpers/hex.h"
 #include "helpers/test_stream.h"
 #include "zip/crypto/transform_stream_with_hash.h"
 #include "zip/zip_fixture.h"
@@ -53,6 +54,69 @@ TEST_F(ZipTest, AuthenticatedItemsAreWrittenAndRead)
     Files const found = readAll(newContext());
     EXPECT_EQ(found.size(), files.size() - 1);
     EXPECT_EQ(log->failures.size(), 1U);
+}
+
+// The older encryptions take some wrong passwords for the right one. The traditional one does so with one in 256.
+TEST_F(ZipTest, NoPasswordKeepsTheRightOneFromItsTurn)
+{
+    Files const files = {{"noise", incompressible(200'000)}, {"text", compressible(200'000)}, {"tiny", "x"}};
+    write(nullptr, files, itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_TRADITIONAL));
+    for (auto const& [name, content] : files) {
+        SCOPED_TRACE(name);
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        ZuArchiveItem* const item = reader->findItem(wideFromNative(name).c_str(), ZuItemFlag::file);
+        auto const seemsToOpen = [&](std::string const& tried) {
+            try {
+                return reader->extractStream(newContext({tried}), item, ZuExtractFlag::verify) != nullptr;
+            } catch (ZuException const&) {
+                return false;
+            }
+        };
+        unsigned int wrong = 0;
+        while (!seemsToOpen(std::to_string(wrong)))
+            ++wrong;
+        EXPECT_EQ(difference(readAll(newContext({std::to_string(wrong), password})), files), "");
+
+        // What a copy has compressed or encrypted anew can't be taken back.
+        std::filesystem::path const source = std::exchange(archive, folder / "copy.zip");
+        ZuPtr<ZuItemOptions> const options = itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256);
+        for (unsigned short const wanted : {ZuItemOption::encryptCopies, ZuItemOption::compressCopies}) {
+            options->setOptionFlags(wanted);
+            ZuPtr<ZuArchiveContext> const context = newContext({std::to_string(wrong), password});
+            ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+            writer->addExistingItem(context, reader, item, nullptr, nullptr, options);
+            ASSERT_TRUE(writer->saveFile(context, 0));
+            EXPECT_EQ(difference(readAll(newContext({std::to_string(wrong), password})), {{name, content}}), "");
+        }
+        archive = source;
+    }
+
+    // WinZip's takes one in 65,536, and 198115 is one of them here.
+    writeFile(
+        archive,
+        bytesOfHex(
+            "504b030433000100630000002158000000001b0000000700000001000b006101990700020041450100000001020304050607"
+            "84476845735aafb162b8bdbf13d0d77dab53de504b0102330033000100630000002158000000001b0000000700000001000b"
+            "000000000000000000000000000000610199070002004145010000504b050600000000010001003a000000450000000000"));
+    EXPECT_EQ(difference(readAll(newContext({"198115", password})), {{"a", "content"}}), "");
+}
+
+// Nobody is asked for each of the damaged items whether there is another password.
+TEST_F(ZipTest, DamageIsNoReasonToAskAgainAndAgain)
+{
+    Files files;
+    for (char const* const name : {"a", "b", "c", "d"})
+        files[name] = incompressible(1000 + *name);
+    write(nullptr, files, itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_TRADITIONAL));
+    std::string bytes = readFile(archive);
+    for (std::size_t at = 500; at < 4000; at += 1050)
+        bytes[at] ^= 1;
+    writeFile(archive, bytes);
+    EXPECT_TRUE(readAll(newContext()).empty());
+    EXPECT_EQ(log->failures.size(), files.size());
+    EXPECT_EQ(log->failures["a"], ZuStatus::wrongCheckValue);
+    EXPECT_EQ(answers->requests.size(), 3U);
 }
 
 // Each entry opens for those whom it was meant for, also when others came before with the same demands.

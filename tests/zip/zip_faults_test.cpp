@@ -1,6 +1,7 @@
 // What archives hold that is damaged, hostile or merely odd.
 
 #include "archive/extract_archive.h"
+#include "helpers/test_stream.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/zip_fixture.h"
 
@@ -148,14 +149,25 @@ TEST_F(ZipFaults, CopiesFromOtherFormatsAreChecked)
     EXPECT_EQ(difference(readAll(newContext()), {{"good", compressible(5000)}}), "");
 }
 
-TEST_F(ZipFaults, SizeThatDoesntFitIsDamage)
+// A small archive could fill any disk with an entry that the listing shows as harmless.
+TEST_F(ZipFaults, NothingIsWrittenBeyondTheStatedSize)
 {
-    constexpr unsigned int sizeField = 24;
-    write(nullptr, {{"a", compressible(100'000)}}, itemOptions());
-    std::string bytes = readFile(archive);
-    bytes.replace(bytes.find("PK\1\2") + sizeField, 4, std::string("\x0A\0\0\0", 4));
-    writeFile(archive, bytes);
-    EXPECT_TRUE(readAll(newContext()).empty());
+    constexpr unsigned int sizeField = 24, stated = 10;
+    for (ZU_COMPRESS_METHOD const method : {ZU_METHOD_DEFLATE, ZU_METHOD_BZIP2, ZU_METHOD_LZMA, ZU_METHOD_PPMD}) {
+        SCOPED_TRACE(method);
+        write(nullptr, {{"a", compressible(1'000'000)}}, itemOptions(method));
+        std::string bytes = readFile(archive);
+        bytes.replace(bytes.find("PK\1\2") + sizeField, 4, std::string{stated, 0, 0, 0});
+        writeFile(archive, bytes);
+        EXPECT_TRUE(readAll(newContext()).empty());
+
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuExtractArchiveFile> const reader = open(archive);
+        ZuPtr<TestStream> const target = makeObject<TestStream>();
+        reader->extractToStream(context, reader->getItem(0, ZuItemFlag::any), target, ZuExtractFlag::verify);
+        EXPECT_EQ(ownContext(context)->takeCheckResult(), ZuStatus::wrongCheckValue);
+        EXPECT_EQ(target->data.size(), stated);
+    }
 }
 
 TEST_F(ZipFaults, FolderInWhichTheArchiverStoodIsNoEntry)

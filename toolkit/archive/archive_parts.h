@@ -28,6 +28,11 @@ struct ArchiveParts {
         case zuInterfaceNumber<ArchiveFolder>:
         case zuInterfaceNumber<ArchiveRootFolder>:
             return ask(rootFolder);
+        // Whoever climbs up the tree asks whether there is one more folder. The stream isn't to answer that: it may be
+        // the data of an item in another archive, or just be closed by a failure on another thread.
+        case zuInterfaceNumber<ZuArchiveItem>:
+        case zuInterfaceNumber<ZuArchiveFolderItem>:
+            return nullptr;
         default:
             void* const part = partOf<ZuArchiveFolder, ZuArchiveRootFolder, Interfaces...>(archive, id);
             return part ? part : ask(stream);

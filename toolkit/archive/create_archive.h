@@ -118,6 +118,8 @@ private:
     };
     std::map<ZuArchiveItem*, CopiedFile> copiedFiles_;
     ZuExtraStat::Info output_{};
+    // Where the archive begins in its file.
+    unsigned long long outputStart_ = 0;
 };
 
 // The sum over all items of an archive, folders too.

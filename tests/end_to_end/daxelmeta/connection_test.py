@@ -159,6 +159,29 @@ time.sleep(0.3)
 """, f"http://127.0.0.1:{silent.getsockname()[1]}/")
         self.assertEqual(output, "Unable to use the session after the end of the interpreter.\n")
 
+    def test_keeps_no_process_from_ending_without_its_interpreter(self):
+        """Hosts may leave that as it is. Its threads must not go on while the libraries are cleared up."""
+        script = """
+import ctypes, sys, threading, time
+from daxelmeta import *
+
+def ask():
+    while True:
+        try:
+            DCSR().get("")
+        except BaseException:
+            pass
+
+setLogLevel(0)
+setPrefix(sys.argv[1])
+threading.Thread(target=ask, daemon=True).start()
+time.sleep(0.3)
+ctypes.CDLL(None).exit(0)
+"""
+        with socket.create_server(("127.0.0.1", 0)) as silent:
+            for _ in range(3):
+                run_client("-c", script, f"http://127.0.0.1:{silent.getsockname()[1]}/")
+
     def test_makes_other_threads_wait_for_the_session_alone(self):
         owner = self.account("owner")
         owner.run("""

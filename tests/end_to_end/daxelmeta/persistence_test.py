@@ -115,7 +115,8 @@ class Persistence(ServiceCase):
         owner.sync(False)
         whole = Store()
         whole.save(owner)
-        for lost in whole:
+        usable_keys = "sorted(decryptSessionKey(k.keymaterial) for k in getMyKeys() if k.allowed)"
+        for lost in list(whole):
             with self.subTest(lost):
                 client = self.client()
                 Store({**whole, lost: ""}).restore(client)
@@ -123,8 +124,9 @@ class Persistence(ServiceCase):
                 client.findOrAddAsset("Docs", "dropbox", lost)
                 client.sync(False)
                 self.assertIn("POST asset/", self.requests())
-                self.assertEqual(client.evaluate("{k.asset for k in getMyKeys() if k.allowed}"),
-                                 client.evaluate("{a.urn for a in getMyAssets()}"))
+                owner.sync(False)
+                self.assertEqual(client.evaluate(usable_keys), owner.evaluate(usable_keys))
+                whole.save(owner)
 
     def test_passes_over_what_is_no_record(self):
         store = Store()

@@ -70,6 +70,20 @@ TEST(SubStream, WithoutLimitReachesItsParentsEnd)
     EXPECT_EQ(stat.getSize(), 6);
 }
 
+TEST(SubStream, SeveralAreReadInTurn)
+{
+    std::string text = "onetwo";
+    ZuPtr<ZuStream> const parent = streamOver(text);
+    ZuPtr<ZuStream> const first = SubStream::create(parent, 3);
+    parent->seek(3, ZU_SEEK_BEGIN);
+    ZuPtr<ZuStream> const second = SubStream::create(parent, 3);
+    EXPECT_EQ(readText(first, 2), "on");
+    EXPECT_EQ(readText(second, 2), "tw");
+    EXPECT_EQ(first->seek(-1, ZU_SEEK_CURRENT), 1);
+    EXPECT_EQ(readText(second, 3), "o");
+    EXPECT_EQ(readText(first, 3), "ne");
+}
+
 // A parent that gives copies of itself, as files do: at the same position.
 class ClonedStream : public FilteredStream {
 public:

@@ -43,6 +43,32 @@ TEST_F(AccountTest, IsFinishedByTheNextAttemptOrSync)
     EXPECT_EQ(myPID->name, "Third");
 }
 
+// The first attempt has the address, and its only key lies in this session.
+TEST_F(AccountTest, OutlivesAnAttemptToMakeItWithAnotherPassword)
+{
+    answer("pid/", 500, "{}", 0, true);
+    EXPECT_THROW(createAccount(email, "Owner", "secret", ""), DaxelException);
+    forgetPrivateKey(); // the host was started again
+    EXPECT_THROW(createAccount(email, "Owner", "another", ""), DaxelException);
+    EXPECT_TRUE(login(email, "secret"));
+    sync(false);
+    forgetSession();
+    EXPECT_TRUE(login(email, "secret"));
+}
+
+TEST_F(AccountTest, OpensAfterAnAttemptToMakeItAgain)
+{
+    createAccount(email, "Owner", "secret", "");
+    forgetSession();
+    setPrefix("http://localhost:1/");
+    EXPECT_THROW(createAccount(email, "Owner", "secret", ""), DaxelException);
+    EXPECT_TRUE(login(email, "secret")) << "it may be made yet";
+    setPrefix(service_.prefix);
+    EXPECT_TRUE(login(email, "secret"));
+    EXPECT_EQ(myPID->id, 1);
+    sync(false);
+}
+
 // The old password still opens the account. But once the log-in with it has failed half way, a sync must not bring up
 // the new sproxy without the new SID.
 TEST_F(AccountTest, OutlivesAFailedLogInDuringAPasswordChange)
@@ -73,6 +99,23 @@ TEST_F(AccountTest, OpensForANewPasswordThatThisSessionAloneCanFinish)
     sync(false);
     forgetSession();
     EXPECT_TRUE(login(email, "new"));
+}
+
+// Its own change took effect, but it has not heard of that. The sproxy would lead to a SID that is gone by now.
+TEST_F(AccountTest, KeepsThePasswordThatAnotherDeviceHasGivenItSince)
+{
+    createAccount(email, "Owner", "old", "");
+    answer("user/1/", 500, "{}", 1, true);
+    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    Dataset device;
+    device.freeze();
+    login(email, "new");
+    changePassword("new", "newest");
+    device.use();
+    sync(false);
+    EXPECT_TRUE(postSyncDidPasswordChange());
+    forgetSession();
+    EXPECT_TRUE(login(email, "newest"));
 }
 
 // After a conflict the SID is the service's again. The new sproxy would lead to one that isn't there.

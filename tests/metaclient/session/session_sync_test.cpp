@@ -82,6 +82,17 @@ TEST_F(SessionSync, BringsANewPasswordThroughAConflict)
     EXPECT_TRUE(login("owner@example.org", "newest"));
 }
 
+TEST_F(SessionSync, BringsANewPasswordPastANameThatTheServiceRefuses)
+{
+    myPID->name = "Too long";
+    myPID->changed();
+    answer("pid/1/", 400, R"({"Message":"Too long"})");
+    changePassword("old", "new");
+    mdClearAll();
+    forgetPrivateKey();
+    EXPECT_TRUE(login("owner@example.org", "new"));
+}
+
 // Neither a mistyped invitation nor an asset that another device has made meanwhile holds anything back.
 TEST_F(SessionSync, WithdrawsAccessWhateverHappensToOtherRecords)
 {
@@ -175,6 +186,20 @@ TEST_F(SessionSync, BringsBackTheKeysThatTheServiceHasLost)
     ASSERT_THAT(*myKeys, testing::SizeIs(2));
     EXPECT_TRUE(myKeys->back()->allowed);
     EXPECT_EQ(AssetKey::queryAll()->back()->keymaterial, material);
+}
+
+// The process was killed between the two uploads, and nobody else has the key.
+TEST_F(SessionSync, GivesAnAssetWithoutKeyANewOne)
+{
+    AssetKey(*myKeys->back()).del();
+    mdClearAll();
+    forgetPrivateKey();
+    login("owner@example.org", "old");
+    sync(true);
+    EXPECT_THAT(*myAssets, testing::SizeIs(1));
+    ASSERT_THAT(*myKeys, testing::SizeIs(1));
+    EXPECT_TRUE(myKeys->back()->allowed);
+    EXPECT_THAT(*AssetKey::queryAll(), testing::SizeIs(1));
 }
 
 TEST_F(SessionSync, KeepsKeysThatTheServiceHasMixedUp)

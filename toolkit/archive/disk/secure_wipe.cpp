@@ -13,6 +13,7 @@
 #include <array>
 #include <cstring>
 #include <optional>
+#include <ranges>
 
 namespace {
 
@@ -67,10 +68,17 @@ void overwrite(ProgressReport const& report, ZuStream* stream, Passes const& pas
     }
 }
 
+// All zero when nothing is there.
+struct stat statusOf(std::wstring_view path)
+{
+    struct stat status = {};
+    ::lstat(nativeFromWide(path).c_str(), &status);
+    return status;
+}
+
 mode_t typeOf(std::wstring_view path)
 {
-    struct stat status;
-    return ::lstat(nativeFromWide(path).c_str(), &status) == 0 ? status.st_mode & S_IFMT : 0;
+    return statusOf(path).st_mode & S_IFMT;
 }
 
 // The name tells something too.
@@ -101,21 +109,21 @@ public:
 
     bool wipeFolder(wchar_t const* path)
     {
-        std::vector<Entry> entries;
-        list(path, entries);
+        std::vector<Entry> const entries = list(path);
         ProgressReport const report{ownContext(context_), root_, item_, ZU_PROGRESS_WIPE_FOLDER, path};
         bool gone = false;
         report.during([&] {
             report.begin(entries.size());
             unsigned long long done = 0;
-            for (Entry const& entry : entries) {
+            for (Entry const& entry : entries | std::views::reverse) {
                 if (entry.isFolder)
                     g_pFileSystem->deleteFolder(entry.path, false);
                 else
                     wipeFile(entry.path, open(entry.path));
                 report.progress(++done, entries.size());
             }
-            gone = g_pFileSystem->deleteFolder(path, true);
+            // What wasn't listed isn't wiped either, and has to stay.
+            gone = g_pFileSystem->deleteFolder(path, false);
             return gone ? 0 : folderNotRemoved;
         });
         return gone;
@@ -127,10 +135,12 @@ private:
         bool isFolder;
     };
 
-    // Null for what has no content of its own, or keeps it.
+    // Null for what has no content of its own, or keeps it. What has further names goes with the last of them: the
+    // others may be somebody's backup.
     ZuPtr<FileStream> open(wchar_t const* path)
     {
-        if (mode_ == ZU_WIPE_NONE || typeOf(path) != S_IFREG)
+        struct stat const status = statusOf(path);
+        if (mode_ == ZU_WIPE_NONE || !S_ISREG(status.st_mode) || status.st_nlink > 1)
             return {};
         constexpr unsigned short flags = ZuFileFlag::syncOnFlush | ZuFileFlag::noFollow;
         return FileStream::create(path, ZuFileAccess::write, 0, ZuFileDisposition::openExisting, nullptr, nullptr,
@@ -146,8 +156,20 @@ private:
         return g_pFileSystem->deleteFile(path);
     }
 
-    // A folder comes behind what it holds. Names are taken as they are, whatever characters they have.
-    void list(ZuString const& path, std::vector<Entry>& entries)
+    // What lies below the folder, each folder before what it holds. Names are taken as they are, whatever characters
+    // they have.
+    static std::vector<Entry> list(ZuString const& top)
+    {
+        std::vector<Entry> entries;
+        listFolder(top, entries);
+        for (std::size_t i = 0; i < entries.size(); ++i) {
+            if (entries[i].isFolder)
+                listFolder(ZuString(entries[i].path), entries);
+        }
+        return entries;
+    }
+
+    static void listFolder(ZuString const& path, std::vector<Entry>& entries)
     {
         ZuString pattern = path;
         pattern.append(L"/*");
@@ -158,10 +180,7 @@ private:
             ZuString name, entry = path;
             found.getName(name, ZU_NAME_LONG);
             entry.append(L"/").append(name);
-            bool const isFolder = typeOf(entry.view()) == S_IFDIR;
-            if (isFolder)
-                list(entry, entries);
-            entries.push_back({entry, isFolder});
+            entries.push_back({entry, typeOf(entry.view()) == S_IFDIR});
         }
     }
 

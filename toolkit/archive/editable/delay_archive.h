@@ -158,6 +158,8 @@ private:
     ZuArchiveItem* newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
     ZuArchiveItem* newFolder(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder);
     void addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder);
+    // What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
+    void reportUnlisted(Adding& adding, wchar_t const* path, unsigned int status);
 
     // delay_archive_read.cpp
     std::vector<ZuArchiveItem*> listItems(unsigned int flags, unsigned int exclude);
@@ -167,7 +169,9 @@ private:
     static bool isSplit(ZuArchiveOptions& options);
     ZuPtr<ArchiveOptions> validateOptions(ZuArchiveOptions* options);
     void carryDirectoryMethod(ArchiveContext& context, ArchiveOptions& options, ZU_ARCHIVE_TYPE type);
+    // Writing there would destroy what is read at the same time.
     bool isArchiveFile(wchar_t const* path) const;
+    bool isArchiveStream(ZuStream* stream) const;
     void saveBegin(ArchiveContext* context, wchar_t const* name, ZuArchiveOptions& options);
     unsigned int saveIncrement(ArchiveContext* context, ZuArchiveItem* item);
     void saveEnd(ArchiveContext* context, unsigned int result);

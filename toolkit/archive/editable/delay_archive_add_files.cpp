@@ -117,7 +117,16 @@ void DelayArchive::addContents(Adding& adding, wchar_t const* path, ZuArchiveFol
         else
             newFile(adding, entry.path, entry.stat, folder);
     });
-    reportUnlisted(adding.context, this, path, status);
+    reportUnlisted(adding, path, status);
+}
+
+void DelayArchive::reportUnlisted(Adding& adding, wchar_t const* path, unsigned int status)
+{
+    if (status != 0 && adding.context)
+        adding.context->notifyProgressResult(this, nullptr, ZU_PROGRESS_ADD_FILE, path, status);
+    // The folder is good, and the next ones would be missing, too.
+    if (endsTheArchive(status))
+        throw ZuFileException(status, path, 0);
 }
 
 unsigned int DelayArchive::addFilePattern(ZuArchiveContext* context, wchar_t const* pattern, ZuArchiveFolder* folder,
@@ -147,7 +156,7 @@ unsigned int DelayArchive::addFilePattern(ZuArchiveContext* context, wchar_t con
     ZuPtr<ZuItemFilterListener> const listener = adding.context ? adding.context->getFilterListener() : nullptr;
     unsigned int const count = search->find(pattern, searchFlags, filter, listener);
     for (auto const& [folderPath, status] : search->getUnlisted())
-        reportUnlisted(adding.context, this, folderPath, status);
+        reportUnlisted(adding, folderPath, status);
     unsigned int added = 0;
     ZuString path;
     for (unsigned int i = 0; i < count; ++i) {

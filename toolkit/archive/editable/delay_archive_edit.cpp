@@ -132,18 +132,15 @@ DelayArchive::Placement DelayArchive::placeItem(ArchiveContext* context, ZuStat&
         placement.decision = lacksEntry && givesEntry ? Placement::replace : Placement::reuse;
         return placement;
     }
-    if (mode != ZU_PROCESS_ALL) {
-        if (!existing)
-            placement.decision = mode == ZU_PROCESS_FRESHEN ? Placement::keep : Placement::create;
-        else
-            placement.decision =
-                existing->getDate(ZU_DATE_MODIFY) >= stat.getModifyDate() ? Placement::keep : Placement::replace;
+    if (!existing || isGone(existing)) {
+        placement.decision = mode == ZU_PROCESS_FRESHEN ? Placement::keep
+                             : existing                 ? Placement::replace
+                                                        : Placement::create;
         return placement;
     }
-    if (!existing)
-        return placement;
-    if (isGone(existing)) {
-        placement.decision = Placement::replace;
+    if (mode != ZU_PROCESS_ALL) {
+        placement.decision =
+            existing->getDate(ZU_DATE_MODIFY) >= stat.getModifyDate() ? Placement::keep : Placement::replace;
         return placement;
     }
     switch (options.getOverwrite()) {

@@ -128,9 +128,10 @@ void DelayArchive::rememberArchiveFile()
 {
     ZuStat stat;
     source_->getStat(&stat);
-    archiveName_ = stat.getName();
-    if (archiveName_.empty())
+    // An archive that lies in another one may not take that one's place.
+    if (!stat.knows(ZuStatField::name) || stat.getName().empty())
         return;
+    archiveName_ = stat.getName();
     g_pFileSystem->getFullPathNoResolveLinks(archivePath_, archiveName_);
     auto* const file = interfaceOf<FileStream>(static_cast<ZuExtractArchive*>(source_));
     archiveFile_ = file ? FileVersion::ofDescriptor(file->getDescriptor()) : FileVersion::ofPath(archiveName_);

@@ -297,6 +297,15 @@ bool DelayArchive::isArchiveFile(wchar_t const* path) const
     return file && archiveFile_ && file->isSameFile(*archiveFile_);
 }
 
+bool DelayArchive::isArchiveStream(ZuStream* stream) const
+{
+    if (source_ && source_->extractStream(nullptr, nullptr, ZuExtractFlag::raw) == stream)
+        return true;
+    auto* const file = interfaceOf<FileStream>(stream);
+    std::optional<FileVersion> const version = file ? FileVersion::ofDescriptor(file->getDescriptor()) : std::nullopt;
+    return version && archiveFile_ && version->isSameFile(*archiveFile_);
+}
+
 void DelayArchive::save(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat, ZuArchiveOptions* options,
                         ZuItemOptions*, ZU_ITEM_SORT sort)
 {
@@ -465,7 +474,7 @@ ZuPtr<ZuDelayArchive> DelayArchive::saveCopyStream(ZuArchiveContext* context, Zu
 {
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
-    if (!(delayFlags_ & ZuDelayFlag::copyable))
+    if (!(delayFlags_ & ZuDelayFlag::copyable) || isArchiveStream(stream))
         throw ZuException(ZuStatus::notAllowed);
     ZuPtr<ArchiveContext> const own = contextOr(context, session_);
     ZuPtr<ArchiveOptions> const used = validateOptions(options);

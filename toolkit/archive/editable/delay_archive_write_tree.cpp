@@ -74,9 +74,9 @@ void DelayArchive::keepSources(ZuArchiveItem* item)
 
 bool DelayArchive::endsTheSave(ZuArchiveItem* item, unsigned int status)
 {
-    // A disk that fails for a moment must not leave items out of an archive that counts as saved.
-    return endsTheArchive(status) || status == ZuStatus::writingFailed || (replacing_ && isInOldArchive(item)) ||
-           (archiveType_ == ZU_ARCHIVE_OPENPGP && isOpenPgp(item));
+    // A disk or memory that fails for a moment must not leave items out of an archive that counts as saved.
+    return endsTheArchive(status) || status == ZuStatus::writingFailed || status == ZuStatus::outOfMemory ||
+           (replacing_ && isInOldArchive(item)) || (archiveType_ == ZU_ARCHIVE_OPENPGP && isOpenPgp(item));
 }
 
 bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size,
@@ -284,6 +284,9 @@ unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveIt
         item->setFlags(0, sourceFlags);
         if (reportSource(context, item, link, result) == ZuStatus::cancelled)
             return ZuStatus::cancelled;
+        // The source is good, and the next save may have more of it.
+        if (result == ZuStatus::outOfMemory)
+            return result;
         return saveOriginal(context, item, writer, folder, name, result, out);
     }
     if (!*out) {

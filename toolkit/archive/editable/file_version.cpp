@@ -15,6 +15,14 @@ std::optional<FileVersion> FileVersion::ofPath(wchar_t const* path)
     return of(status);
 }
 
+std::optional<FileVersion> FileVersion::ofEntry(wchar_t const* path)
+{
+    struct stat status;
+    if (::lstat(nativeFromWide(path).c_str(), &status) != 0)
+        return std::nullopt;
+    return of(status);
+}
+
 std::optional<FileVersion> FileVersion::ofDescriptor(int descriptor)
 {
     struct stat status;

@@ -14,6 +14,8 @@ struct FileVersion {
 
     static FileVersion of(struct stat const& status);
     static std::optional<FileVersion> ofPath(wchar_t const* path);
+    // Of a symbolic link itself, whatever becomes of the file that it leads to.
+    static std::optional<FileVersion> ofEntry(wchar_t const* path);
     static std::optional<FileVersion> ofDescriptor(int descriptor);
 
     // Also by another name: a hard link, or a second mount.

@@ -38,7 +38,7 @@ public:
 
     void wipe(ArchiveContext* context, ZuArchiveRootFolder* root)
     {
-        if (!file_)
+        if (!file_ || hasName())
             return;
         try {
             zuFileWipeStream(context, root, nullptr, path_, file_, wipeMode_);
@@ -49,6 +49,13 @@ public:
     }
 
 private:
+    // A hard link may be somebody's backup.
+    bool hasName() const
+    {
+        struct stat status;
+        return ::fstat(file_->getDescriptor(), &status) == 0 && status.st_nlink > 0;
+    }
+
     wchar_t const* path_;
     ZU_FILE_WIPE wipeMode_;
     ZuPtr<FileStream> file_;

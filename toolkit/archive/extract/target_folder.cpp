@@ -272,7 +272,13 @@ int TargetFile::openReplacement(unsigned int mode)
     if (!error) {
         writtenPath_ = beside;
         replaces_ = true;
-        return ::open(beside.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+        int const descriptor = ::open(beside.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+        if (descriptor < 0) {
+            int const reason = errno;
+            ::unlink(beside.c_str());
+            errno = reason;
+        }
+        return descriptor;
     }
     errno = error.value();
     // The folder may take no new file, and the old one new content all the same.

@@ -29,8 +29,8 @@ public:
     ZuString const& getPath() const { return path_; }
 
     // Before a file is read that is to go afterwards: what is written to it meanwhile is in no archive.
-    void rememberVersion() { version_ = FileVersion::ofPath(path_); }
-    bool isUnchanged() const { return FileVersion::ofPath(path_) == version_; }
+    void rememberVersion() { version_ = FileVersion::ofEntry(path_); }
+    bool isUnchanged() const { return FileVersion::ofEntry(path_) == version_; }
 
     void getName(ZuString& out) const override { out = path_; }
     unsigned int getType() const override { return file; }

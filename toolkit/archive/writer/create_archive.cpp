@@ -16,6 +16,13 @@ namespace {
 // How much of an item's data is looked at to tell text from other data.
 constexpr unsigned int textTestLength = 0x8000;
 
+bool cutBack(FileStream& file, unsigned long long size)
+try {
+    return file.setSize(size);
+} catch (ZuException const&) {
+    return false;
+}
+
 } // namespace
 
 CreateArchive::CreateArchive() : linkMap_(LinkMapMap::create()) {}
@@ -24,10 +31,6 @@ CreateArchive::~CreateArchive() = default;
 
 void* CreateArchive::getInterface(unsigned int id)
 {
-    // Threads that put a path together ask at its top whether there is one more folder. The stream isn't theirs to ask:
-    // a failure on another thread may just be closing it.
-    if (id == zuInterfaceNumber<ZuArchiveItem> || id == zuInterfaceNumber<ZuArchiveFolderItem>)
-        return nullptr;
     ArchiveParts const parts{archiveOptions_, itemOptions_, session_, rootFolder_, stream_};
     return parts.find<ZuCreateArchive, CreateArchive>(this, id);
 }
@@ -114,8 +117,10 @@ void CreateArchive::initialize(ZuSession* session, ZuArchiveContext*, ZuStream* 
     if ((archiveOptions_->getFlags() & ZuArchiveOption::sequential) ||
         !(stream_->getStat(nullptr) & ZuStreamState::canSeek))
         archiveFlags_ |= ZuArchiveFlag::sequential;
-    if (auto* const file = interfaceOf<ZuExtraStat>(stream))
+    if (auto* const file = interfaceOf<ZuExtraStat>(stream)) {
         file->getExtraStat(nullptr, &output_);
+        outputStart_ = stream->tell();
+    }
 }
 
 ZuPtr<ZuStream> CreateArchive::makeExtractStream(ZuArchiveContext*, ZuStat const* stat)
@@ -152,6 +157,9 @@ unsigned int CreateArchive::deleteArchive()
         return 0;
     ZuString const path = file->getPath();
     stream_ = nullptr;
+    // What lies in front of the archive is somebody else's.
+    if (outputStart_ != 0)
+        return cutBack(*file, outputStart_) ? 0 : +ZuStatus::notImplemented;
     try {
         file->close();
     } catch (ZuException const&) {

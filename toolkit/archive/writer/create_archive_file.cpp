@@ -88,7 +88,7 @@ ZuArchiveItem* CreateArchiveFile::reported(Adding& adding, wchar_t const* path, 
         });
         return item;
     } catch (ZuException const& failure) {
-        if (!endsTheArchive(failure.getStatus()))
+        if (!endsTheArchive(failure.getStatus()) && failure.getStatus() != ZuStatus::outOfMemory)
             return nullptr;
         writer_->abort(adding.context);
         throw;
@@ -125,7 +125,13 @@ void CreateArchiveFile::addContents(Adding& adding, wchar_t const* path, ZuArchi
         else
             newFile(adding, entry.path, entry.stat, folder, entry.file);
     });
-    reportUnlisted(adding.context, writer_, path, status);
+    reportUnlisted(adding, path, status);
+}
+
+void CreateArchiveFile::reportUnlisted(Adding& adding, wchar_t const* path, unsigned int status)
+{
+    if (status != 0)
+        reported(adding, path, 0, [&]() -> ZuArchiveItem* { throw ZuFileException(status, path, 0); });
 }
 
 ZuArchiveItem* CreateArchiveFile::newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder,
@@ -167,7 +173,7 @@ unsigned int CreateArchiveFile::addFilePattern(ZuArchiveContext* context, wchar_
     unsigned int added = 0;
     unsigned int const count = search->find(pattern, searchFlags, filter, listener);
     for (auto const& [folderPath, status] : search->getUnlisted())
-        reportUnlisted(adding.context, writer_, folderPath, status);
+        reportUnlisted(adding, folderPath, status);
     ZuString path;
     for (unsigned int i = 0; i < count; ++i) {
         ZuStat stat;

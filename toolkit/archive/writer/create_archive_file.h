@@ -83,6 +83,8 @@ private:
     ZuArchiveItem* newFile(Adding& adding, wchar_t const* path, ZuStat& stat, ZuArchiveFolder* folder,
                            OpenedFile const& opened = {});
     void addContents(Adding& adding, wchar_t const* path, ZuArchiveFolder* folder);
+    // What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
+    void reportUnlisted(Adding& adding, wchar_t const* path, unsigned int status);
     // Adds one item between its progress reports. Failures of this item alone are reported; others end the archive.
     template <class Add>
     ZuArchiveItem* reported(Adding& adding, wchar_t const* path, unsigned long long size, Add const& add);

@@ -4,6 +4,8 @@
 #include "foundation/files/file_system.h"
 
 #include <cerrno>
+#include <optional>
+#include <vector>
 
 namespace {
 
@@ -43,40 +45,47 @@ private:
     bool found_ = false;
 };
 
+FolderEntry readEntry(FileFind& found, wchar_t const* folder, ZuItemOptions& options, bool opensFile)
+{
+    ZU_NAME_CONVERT const conversion = options.getNameConvert();
+    FolderEntry entry;
+    // Read under its own name, stored under the converted one.
+    ZuString name;
+    found.getName(name, ZU_NAME_LONG);
+    zuFileNameMakePath(entry.path, folder, name);
+    if (opensFile)
+        entry.file = found.openFile(entry.path, entry.stat, conversion);
+    if (entry.file.stream)
+        return entry;
+    bool const followsLinks = options.getOptionFlags() & ZuItemOption::followLinks;
+    ZuStat link;
+    found.getStat(entry.stat, conversion, followsLinks ? nullptr : &link);
+    if (!followsLinks && link.getUsageMask())
+        entry.stat = link;
+    return entry;
+}
+
 } // namespace
 
 unsigned int forEachEntry(VisitedFolders& visited, wchar_t const* folder, ZuItemOptions* options, bool opensFiles,
                           std::function<void(FolderEntry& entry)> const& add)
 {
-    Listing listing(folder);
+    // Their turn comes when the listing is closed: a deep tree would need more open files than a process may have.
+    std::vector<FolderEntry> folders;
+    std::optional<Listing> listing(folder);
     VisitedFolders::Visit const visit(visited, folder);
-    if (!visit)
-        return listing.getStatus();
-    bool const followLinks = (options->getOptionFlags() & ZuItemOption::followLinks) != 0;
-    ZU_NAME_CONVERT const conversion = options->getNameConvert();
-    ZuString name;
-    for (; listing; listing.next()) {
-        if (listing.entry().isDots())
+    for (; visit && *listing; listing->next()) {
+        if (listing->entry().isDots())
             continue;
-        FolderEntry entry;
-        // Read under its own name, stored under the converted one.
-        listing.entry().getName(name, ZU_NAME_LONG);
-        zuFileNameMakePath(entry.path, folder, name);
-        if (opensFiles)
-            entry.file = listing.entry().openFile(entry.path, entry.stat, conversion);
-        if (!entry.file.stream) {
-            ZuStat link;
-            listing.entry().getStat(entry.stat, conversion, followLinks ? nullptr : &link);
-            if (!followLinks && link.getUsageMask())
-                entry.stat = link;
-        }
-        add(entry);
+        FolderEntry entry = readEntry(listing->entry(), folder, *options, opensFiles);
+        if (entry.stat.isFolder())
+            folders.push_back(std::move(entry));
+        else
+            add(entry);
     }
-    return listing.getStatus();
-}
-
-void reportUnlisted(ArchiveContext* context, ZuArchiveRootFolder* archive, wchar_t const* folder, unsigned int status)
-{
-    if (status != 0 && context)
-        context->notifyProgressResult(archive, nullptr, ZU_PROGRESS_ADD_FILE, folder, status);
+    unsigned int const status = listing->getStatus();
+    listing.reset();
+    for (FolderEntry& entry : folders)
+        add(entry);
+    return status;
 }

@@ -2,7 +2,6 @@
 
 #pragma once
 
-#include "archive/archive_context.h"
 #include "archive/writer/visited_folders.h"
 #include "foundation/files/file_stream.h"
 
@@ -17,10 +16,7 @@ struct FolderEntry {
     OpenedFile file;
 };
 
-// Calls add with each entry. opensFiles is for whoever reads them at once. Nothing happens for a folder that is on the
-// way down already. Answers the status with which the folder couldn't be read to its end, or 0.
+// Calls add with each entry, folders last. opensFiles is for whoever reads them at once. Nothing happens for a folder
+// that is on the way down already. Answers the status with which the folder couldn't be read to its end, or 0.
 unsigned int forEachEntry(VisitedFolders& visited, wchar_t const* folder, ZuItemOptions* options, bool opensFiles,
                           std::function<void(FolderEntry& entry)> const& add);
-
-// What lies in a folder that can't be listed is missing in the archive: that must not go unheard.
-void reportUnlisted(ArchiveContext* context, ZuArchiveRootFolder* archive, wchar_t const* folder, unsigned int status);

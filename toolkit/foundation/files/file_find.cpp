@@ -46,11 +46,9 @@ void FileFind::getStat(ZuStat& out, ZU_NAME_CONVERT mode, ZuStat* linkStat)
     if (!entry_)
         return;
     readEntryStat(::dirfd(open_.get()), entry_->d_name, out, linkStat);
-    ZuString name;
-    getName(name, mode);
-    setEntryName(out, name);
+    putName(out, mode);
     if (linkStat && linkStat->getUsageMask())
-        setEntryName(*linkStat, name);
+        putName(*linkStat, mode);
 }
 
 OpenedFile FileFind::openFile(wchar_t const* path, ZuStat& out, ZU_NAME_CONVERT mode)
@@ -58,12 +56,16 @@ OpenedFile FileFind::openFile(wchar_t const* path, ZuStat& out, ZU_NAME_CONVERT 
     if (!entry_ || entry_->d_type != DT_REG)
         return {};
     OpenedFile const file = FileStream::openEntry(::dirfd(open_.get()), entry_->d_name, path, out);
-    if (file.stream) {
-        ZuString name;
-        getName(name, mode);
-        setEntryName(out, name);
-    }
+    if (file.stream)
+        putName(out, mode);
     return file;
+}
+
+void FileFind::putName(ZuStat& out, ZU_NAME_CONVERT mode)
+{
+    ZuString name;
+    getName(name, mode);
+    setEntryName(out, name);
 }
 
 void FileFind::getName(ZuString& out, ZU_NAME_CONVERT mode)

@@ -33,6 +33,8 @@ public:
     void close();
 
 private:
+    void putName(ZuStat& out, ZU_NAME_CONVERT mode);
+
     std::string folder_;
     ZuString pattern_;
     OpenFolder open_;

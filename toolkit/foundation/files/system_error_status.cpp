@@ -17,6 +17,8 @@ unsigned int statusOfSystemError(int error)
         return ZuStatus::fileNotFound;
     case ENOMEM:
     case ENOSPC:
+    case EMFILE:
+    case ENFILE:
         return ZuStatus::diskFull;
     case EEXIST:
         return ZuStatus::alreadyExists;

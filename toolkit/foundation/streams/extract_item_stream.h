@@ -45,7 +45,14 @@ public:
             stream_->close();
     }
     bool setSize(unsigned long long size) override { return stream_->setSize(size); }
-    unsigned int getStat(ZuStat* stat) override { return stream_->getStat(stat); }
+    // The name is that of the archive's file, and doesn't count as known: these data have no file of their own.
+    unsigned int getStat(ZuStat* stat) override
+    {
+        unsigned int const state = stream_->getStat(stat);
+        if (stat)
+            stat->setUsageMask(0, ZuStatField::name);
+        return state;
+    }
     bool reserve(unsigned int size, unsigned int flags) override { return stream_->reserve(size, flags); }
     void copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
                 unsigned long long* bytesWritten) override

@@ -14,13 +14,24 @@ unsigned int SubStream::fitting(unsigned int size) const
     return position_ < length_ ? std::min<unsigned long long>(size, length_ - position_) : 0;
 }
 
+void SubStream::takeBackParent(ZuStream& parent) const
+{
+    unsigned long long const place = startPosition_ + position_;
+    // In several segments the places begin anew, and a pipe can't go back: there the parent is where it has to be.
+    if (parent.tell() != place && parent.getSegmentCount() == 1 && (parent.getStat(nullptr) & ZuStreamState::canSeek))
+        parent.seek(place, ZU_SEEK_BEGIN, startSegment_);
+}
+
 unsigned int SubStream::read(void* buffer, unsigned int size)
 {
     ZuStream& parent = openParent();
     if (!buffer)
         throw ZuException(ZuStatus::invalidArgument);
     size = fitting(size);
-    unsigned int const count = size ? parent.read(buffer, size) : 0;
+    if (size == 0)
+        return 0;
+    takeBackParent(parent);
+    unsigned int const count = parent.read(buffer, size);
     position_ += count;
     return count;
 }
@@ -61,10 +72,12 @@ unsigned long long SubStream::seek(long long offset, ZU_SEEK_DIR origin, unsigne
         throw ZuException(ZuStatus::cannotSeek);
 
     // A parent that reads a pipe can step back by some bytes, but not go to an absolute position.
-    if (origin == ZU_SEEK_CURRENT && offset != 0)
+    if (origin == ZU_SEEK_CURRENT && offset != 0) {
+        takeBackParent(parent);
         parent.seek(offset, ZU_SEEK_CURRENT, zuCurrentSegment);
-    else if (origin == ZU_SEEK_END || static_cast<unsigned long long>(target) != position_)
+    } else if (origin == ZU_SEEK_END || static_cast<unsigned long long>(target) != position_) {
         parent.seek(startPosition_ + target, ZU_SEEK_BEGIN, startSegment_);
+    }
     return position_ = target;
 }
 
@@ -93,6 +106,10 @@ unsigned int SubStream::getStat(ZuStat* stat)
     unsigned int const state = openParent().getStat(stat);
     if (!stat)
         return state;
+    // A part of a file doesn't go by the file's name: whoever saved it there would lose the rest.
+    bool const isWhole = startPosition_ == 0 && length_ >= stat->getSize();
+    if (!isWhole)
+        stat->setUsageMask(0, ZuStatField::name);
     if (length_ != noLimit)
         stat->setSize(length_);
     else if (stat->knows(ZuStatField::size))

@@ -1,5 +1,5 @@
 // A stretch of another stream as a stream of its own: the data of an archive entry, the body of a packet. It moves the
-// parent, so only one user of the parent can be at work at a time.
+// parent. Several can be read in turn where the parent can seek.
 
 #pragma once
 
@@ -27,6 +27,8 @@ public:
 
 private:
     unsigned int fitting(unsigned int size) const;
+    // Somebody else may have moved it meanwhile, such as the reader of another entry.
+    void takeBackParent(ZuStream& parent) const;
 
     unsigned long long position_ = 0;
     unsigned long long length_;

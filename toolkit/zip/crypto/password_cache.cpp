@@ -21,7 +21,7 @@ void applyMask(SimpleSecureBuffer& password)
 
 } // namespace
 
-void PasswordCache::addItem(SimpleSecureBuffer const& password)
+bool PasswordCache::addItem(SimpleSecureBuffer const& password)
 {
     if (password.size() == 0)
         throw ZuException(ZuStatus::invalidArgument);
@@ -31,8 +31,10 @@ void PasswordCache::addItem(SimpleSecureBuffer const& password)
     auto const isSame = [&](SimpleSecureBuffer const& known) {
         return std::ranges::equal(known.span(), masked.span());
     };
-    if (std::ranges::none_of(masked_, isSame))
-        masked_.push_back(std::move(masked));
+    if (std::ranges::any_of(masked_, isSame))
+        return false;
+    masked_.push_back(std::move(masked));
+    return true;
 }
 
 unsigned int PasswordCache::getItemCount()
@@ -50,4 +52,23 @@ SimpleSecureBuffer PasswordCache::getItem(unsigned int index)
     }
     applyMask(password);
     return password;
+}
+
+unsigned int PasswordCache::getMistakes(ZuArchiveItem* item)
+{
+    std::lock_guard const lock(mutex_);
+    auto const found = mistakes_.find(item);
+    return found == mistakes_.end() ? 0 : found->second;
+}
+
+void PasswordCache::addMistake(ZuArchiveItem* item)
+{
+    std::lock_guard const lock(mutex_);
+    ++mistakes_[item];
+}
+
+void PasswordCache::forgetMistakes(ZuArchiveItem* item)
+{
+    std::lock_guard const lock(mutex_);
+    mistakes_.erase(item);
 }

@@ -2,8 +2,9 @@
 
 #pragma once
 
-#include <Brimcore/foundation/object.h>
+#include <Brimcore/archive/items/archive_item.h>
 
+#include <map>
 #include <mutex>
 #include <vector>
 
@@ -13,13 +14,19 @@ public:
 
     void* getInterface(unsigned int id) override { return partOf<PasswordCache>(this, id); }
 
-    // Each once; 104 for an empty password.
-    void addItem(SimpleSecureBuffer const& password);
+    // False when it is there already; 104 for an empty password.
+    bool addItem(SimpleSecureBuffer const& password);
     // The oldest first.
     unsigned int getItemCount();
     SimpleSecureBuffer getItem(unsigned int index);
 
+    // So many of the passwords that seem to open an item have turned out to be wrong, in the order above.
+    unsigned int getMistakes(ZuArchiveItem* item);
+    void addMistake(ZuArchiveItem* item);
+    void forgetMistakes(ZuArchiveItem* item);
+
 private:
     std::mutex mutex_;
     std::vector<SimpleSecureBuffer> masked_;
+    std::map<ZuPtr<ZuArchiveItem>, unsigned int> mistakes_;
 };

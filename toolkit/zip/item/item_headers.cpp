@@ -370,7 +370,7 @@ void ZipArchiveItem::setVersion(unsigned short minimum)
     atLeast(method_ == ZU_METHOD_LZMA || method_ == ZU_METHOD_PPMD, 63);
     atLeast(isStrongEncrypted(), 50);
     atLeast(isStrongEncrypted() && minimum == 10, versionNeeded_);
-    atLeast(isEncrypted() && !isStrongEncrypted(), 20);
+    atLeast(isWeaklyEncrypted(), 20);
     atLeast(isPatched(), 27);
     atLeast(size_ >= limit32 || compressSize_ >= limit32, 45);
     atLeast(flags_ & ZipItemFlag::alternateStream, 64);

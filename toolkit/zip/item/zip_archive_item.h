@@ -58,6 +58,8 @@ public:
 
     bool isEncrypted() const { return generalFlags_ & ZipGeneralFlag::encrypted; }
     bool isStrongEncrypted() const { return (generalFlags_ & strongFlags) == strongFlags; }
+    // One wrong password in 256 or 65,536 seems to be right, and only the data tell.
+    bool isWeaklyEncrypted() const { return isEncrypted() && !isStrongEncrypted(); }
     bool isPatched() const { return generalFlags_ & ZipGeneralFlag::patched; }
     bool isWinZipAES() const { return method_ == winZipMethod; }
     void setCompressMethodID(ZU_COMPRESS_METHOD method) override;

@@ -151,8 +151,15 @@ private:
     // extractor_verify.cpp
     bool hasOpenEnd(ZipArchiveItem& item) const;
     bool hasRightSize(ZipArchiveItem& item, unsigned long long size) const;
-    void reportChecks(ArchiveContext& context, ZipArchiveItem& item, HashStream* hashes, unsigned long long size,
-                      ZuStream* archiveStream, ZuStream* decryptStream);
+    unsigned long long mostBytes(ZipArchiveItem& item) const;
+    // What came of an item's data on their way to a target.
+    struct Reading;
+    Reading readItem(ZipArchiveItem& item, ZuStream* source, ZuStream* target);
+    void tryOtherPasswords(ArchiveContext& context, ZipArchiveItem& item, unsigned int flags, ZuStream* target,
+                           unsigned long long start, Reading& reading);
+    // Answers a status, 0 when all is well.
+    unsigned int checkData(ZipArchiveItem& item, HashStream& hashes, unsigned long long size, ZuStream* archiveStream,
+                           ZuStream* decryptStream);
 
     // extractor_sequential.cpp
     enum class Walk { extracted, passed, stopped, truncated };

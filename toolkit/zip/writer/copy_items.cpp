@@ -406,12 +406,12 @@ void ZipCreateArchive::keepCertificates(ZuExtractArchive& source)
         certificateStores_.push_back(store);
 }
 
-// The encryption of other tools hides the method, and often the checksum. It also takes one wrong password in 256 for
-// the right one, which only the data can tell: under a new encryption they would be lost.
+// The encryption of other tools hides the method, and often the checksum. Under a new one, what a wrong password made
+// of the data would be lost.
 void ZipCreateArchive::dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data)
 {
     ZipArchiveItem& item = *data.item;
-    if (sourceItem->isEncrypted() && !sourceItem->isStrongEncrypted()) {
+    if (sourceItem->isWeaklyEncrypted()) {
         ZuPtr<HashStream> const hash = HashStream::create(session_, nullptr, ZU_HASH_CRC32);
         copyVerified(data.context, *source, *sourceItem, hash);
         item.setCheckSum(hash->getCheckSum(ZU_HASH_CRC32));
@@ -462,6 +462,9 @@ void ZipCreateArchive::encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sou
     if (options->getEOLMode() != ZU_EOL_NONE && options->getContentType() != ZU_CONTENT_BINARY)
         data.item->delExtraField(ZipExtraField::signature);
     setEncryptMethod(options, data);
+    // The reader tries further passwords, but a codec can't go back for them.
+    if (sourceItem->isWeaklyEncrypted())
+        copyVerified(data.context, *source, *sourceItem, nullptr);
     writeData(
         getCompressMethod(stat, options),
         [&](ZuStream* target) { copyVerified(data.context, *source, *sourceItem, target); }, options, data);
