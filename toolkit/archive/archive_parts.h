@@ -11,8 +11,8 @@ struct ArchiveParts {
     ZuObject* itemOptions;
     ZuObject* session;
     ArchiveRootFolder* rootFolder;
-    // Asked for what nobody else knows.
-    ZuStream* stream;
+    // Asked for what nobody else knows. Only then is it looked at: a failure on another thread may be closing it.
+    ZuPtr<ZuStream> const& stream;
 
     template <class... Interfaces, class Archive>
     void* find(Archive* archive, unsigned int id) const
@@ -29,13 +29,13 @@ struct ArchiveParts {
         case zuInterfaceNumber<ArchiveRootFolder>:
             return ask(rootFolder);
         // Whoever climbs up the tree asks whether there is one more folder. The stream isn't to answer that: it may be
-        // the data of an item in another archive, or just be closed by a failure on another thread.
+        // the data of an item in another archive.
         case zuInterfaceNumber<ZuArchiveItem>:
         case zuInterfaceNumber<ZuArchiveFolderItem>:
             return nullptr;
         default:
             void* const part = partOf<ZuArchiveFolder, ZuArchiveRootFolder, Interfaces...>(archive, id);
-            return part ? part : ask(stream);
+            return part ? part : ask(+stream);
         }
     }
 };
