@@ -50,7 +50,9 @@ void comeBackTo(PyThreadState* state)
     }
     // A host may also end the process and leave the interpreter as it is. All that this thread uses is destroyed then.
     if (isProcessEnding() && !isEndingThread()) {
-        PyEval_SaveThread();
+        // Or it ends the interpreter only now, which first waits until each thread has given up its state.
+        PyThreadState_Clear(state);
+        PyThreadState_DeleteCurrent();
         waitForEndOfProcess();
     }
 }

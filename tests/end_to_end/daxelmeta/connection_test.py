@@ -182,6 +182,22 @@ ctypes.CDLL(None).exit(0)
             for _ in range(3):
                 run_client("-c", script, f"http://127.0.0.1:{silent.getsockname()[1]}/")
 
+    def test_keeps_no_process_from_ending_its_interpreter_last(self):
+        """As hosts do that leave this to a global object. The interpreter waits for its threads."""
+        with socket.create_server(("127.0.0.1", 0)) as silent:
+            run_client("-c", """
+import ctypes, sys, threading, time
+process = ctypes.PyDLL(None)
+process.__cxa_atexit(process.Py_FinalizeEx, None, None)
+from daxelmeta import *
+
+setLogLevel(0)
+setPrefix(sys.argv[1])
+threading.Thread(target=DCSR().get, args=[""]).start()
+time.sleep(0.3)
+process.exit(0)
+""", f"http://127.0.0.1:{silent.getsockname()[1]}/")
+
     def test_makes_other_threads_wait_for_the_session_alone(self):
         owner = self.account("owner")
         owner.run("""
