@@ -4,6 +4,7 @@
 
 #include <boost/filesystem/exception.hpp>
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -36,6 +37,13 @@ DIR* openFolder(int parent, std::string const& name, int flags)
 {
     int const descriptor = openat(parent, name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags);
     return descriptor < 0 ? nullptr : fdopendir(descriptor);
+}
+
+// Only the disk knows the case of letters beyond ASCII, so any two of those will do.
+bool mayDifferInCaseOnly(std::string_view a, std::string_view b)
+{
+    return std::ranges::equal(
+        a, b, [](unsigned char x, unsigned char y) { return (x >= 0x80 && y >= 0x80) || (x | 0x20) == (y | 0x20); });
 }
 
 } // namespace
@@ -82,12 +90,15 @@ bool isSpelledOtherwise(std::string const& path)
     if (!handle || lstat(path.c_str(), &status) != 0)
         return false;
     // Disks that are mounted by a program of their own, as exFAT often is, may not tell the numbers of what they list.
+    // Such a list can also be an old one that lacks the file, and then no other name will do.
     constexpr ino_t untold = 0xffffffff;
+    std::string_view const name = std::string_view(path).substr(slash + 1);
     bool hasOtherName = false;
     while (dirent const* const entry = readdir(handle.get())) {
-        if (path.compare(slash + 1, path.npos, entry->d_name) == 0)
+        if (name == entry->d_name)
             return false;
-        hasOtherName |= entry->d_ino == status.st_ino || entry->d_ino == untold;
+        hasOtherName |=
+            entry->d_ino == status.st_ino || (entry->d_ino == untold && mayDifferInCaseOnly(name, entry->d_name));
     }
     return hasOtherName;
 }

@@ -14,6 +14,7 @@ namespace {
 // Plays a disk that takes letters of either case; empty for none.
 std::filesystem::path folderOfEitherCase;
 bool tellsNumbers = true; // of what it lists
+std::string unlisted;     // but there
 
 } // namespace
 
@@ -34,7 +35,9 @@ extern "C" int lstat(char const* path, struct stat* status) noexcept
 extern "C" dirent* readdir(DIR* folder)
 {
     static auto* const next = reinterpret_cast<dirent* (*)(DIR*)>(dlsym(RTLD_NEXT, "readdir64"));
-    dirent* const entry = next(folder);
+    dirent* entry = next(folder);
+    while (entry && entry->d_name == unlisted)
+        entry = next(folder);
     if (entry && !tellsNumbers)
         entry->d_ino = 0xffffffff;
     return entry;
@@ -229,6 +232,21 @@ TEST_F(Renames, MayOnlyChangeTheCaseOfLetters)
     cycle();
     folderOfEitherCase.clear();
     expectBoth({{"LETTER", "text"}, {"docs/", ""}, {"docs/a", "text"}});
+}
+
+// Disks behind a network remember their lists for a while, and one may be from the moment when an editor saved the
+// file.
+TEST_F(Renames, ArentSeenInAnOldList)
+{
+    savePlain("a", "text");
+    savePlain("b", "other text");
+    cycle();
+    tellsNumbers = false;
+    unlisted = "a";
+    cycle();
+    tellsNumbers = true;
+    unlisted.clear();
+    expectBoth({{"a", "text"}, {"b", "other text"}});
 }
 
 } // namespace
