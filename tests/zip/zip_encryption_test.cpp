@@ -119,6 +119,43 @@ TEST_F(ZipTest, DamageIsNoReasonToAskAgainAndAgain)
     EXPECT_EQ(answers->requests.size(), 3U);
 }
 
+// Such a copy reads all the data before it writes any.
+TEST_F(ZipTest, CopiesOutOfOlderEncryptionsCanBeCancelledFromTheStart)
+{
+    class Impatient : public ExtractionLog {
+        unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
+                              unsigned long long) override
+        {
+            return ZuStatus::cancelled;
+        }
+    };
+    struct Source : TestStream {
+        using TestStream::TestStream;
+        std::size_t bytesRead = 0;
+        unsigned int read(void* buffer, unsigned int size) override
+        {
+            unsigned int const count = TestStream::read(buffer, size);
+            bytesRead += count;
+            return count;
+        }
+    };
+
+    constexpr std::size_t size = 3'000'000;
+    write(nullptr, {{"a", incompressible(size)}}, itemOptions(ZU_METHOD_STORE, ZU_ENCRYPT_TRADITIONAL));
+    ZuPtr<Source> const source = makeObject<Source>(readFile(archive));
+    ZuPtr<ZuExtractArchive> const reader = zuOpenArchiveStream(session, newContext(), source, ZU_ARCHIVE_ZIP, nullptr);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    context->addProgressListener(makeObject<Impatient>());
+    ZuPtr<ZuItemOptions> const options = itemOptions();
+    options->setOptionFlags(ZuItemOption::compressCopies);
+    archive = folder / "copy.zip";
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    EXPECT_THROW(
+        writer->addExistingItem(context, reader, reader->getItem(0, ZuItemFlag::any), nullptr, nullptr, options),
+        ZuException);
+    EXPECT_LT(source->bytesRead, size);
+}
+
 // Each entry opens for those whom it was meant for, also when others came before with the same demands.
 TEST_F(ZipTest, ItemsAreEncryptedForTheirOwnRecipients)
 {

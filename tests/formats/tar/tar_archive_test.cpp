@@ -1,3 +1,4 @@
+#include "archive/extract_archive.h"
 #include "formats/tar/tar_fixture.h"
 
 class TarArchive : public TarTest {
@@ -54,6 +55,24 @@ TEST_F(TarArchive, GivesNoAccessListInThePlaceOfItsFile)
         EXPECT_EQ(extractAll(context, open(context, tar, flags), out.path()), 1U);
         EXPECT_EQ(readFile(out / "file"), "content");
     }
+
+    // Hosts give up archives that don't load well. This one lacks nothing until it is saved.
+    struct LoadLog : ExtractionLog {
+        unsigned int loaded = ~0U;
+        unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                 unsigned int result) override
+        {
+            if (kind == ZU_PROGRESS_LOAD_DIRECTORY)
+                loaded = result;
+            return 0;
+        }
+    };
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<LoadLog> const loading = makeObject<LoadLog>();
+    context->addProgressListener(loading);
+    ZuPtr<ZuExtractArchiveFile> const reader = open(context, tar);
+    EXPECT_EQ(loading->loaded, 0U);
+    EXPECT_EQ(interfaceOf<ExtractArchive>(&*reader)->getLoadStatus(), ZuStatus::invalidTarget);
 }
 
 TEST_F(TarArchive, GivesOtherToolsWhatItGot)

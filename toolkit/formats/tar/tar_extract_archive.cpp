@@ -85,6 +85,7 @@ struct TarExtractArchive::Loading {
     unsigned int linkCount = 0;
     // An entry that has no place in the tree would be lost when the archive is saved.
     unsigned int status = 0;
+    bool hasAccessLists = false;
 };
 
 bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
@@ -118,7 +119,8 @@ bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
     // What stands in front of the damage can be had, with its links.
     establishLink(loading.linkCount);
     fileCount_ = itemCount(ZuItemFlag::file, true);
-    loadStatus_ = loading.status;
+    // Whoever only reads the files misses no access list. Saved again, the archive would have lost them.
+    loadStatus_ = loading.status == 0 && loading.hasAccessLists ? +ZuStatus::invalidTarget : loading.status;
     end(loading.status);
     return true;
 }
@@ -134,7 +136,9 @@ void TarExtractArchive::loadItems(Loading& loading)
         long long const size = TarArchiveItem::paddedSize(item->getSize());
         dataEnd = item->getStreamOffset(0) + size;
         ZuArchiveItem* const entry = addToTree(item);
-        if (!entry && !ArchiveFolder::namesNothing(item->getName()))
+        if (item->isAccessList())
+            loading.hasAccessLists = true;
+        else if (!entry && !ArchiveFolder::namesNothing(item->getName()))
             loading.status = ZuStatus::invalidTarget;
         if (entry) {
             ++loading.count;

@@ -463,8 +463,11 @@ void ZipCreateArchive::encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sou
         data.item->delExtraField(ZipExtraField::signature);
     setEncryptMethod(options, data);
     // The reader tries further passwords, but a codec can't go back for them.
-    if (sourceItem->isWeaklyEncrypted())
-        copyVerified(data.context, *source, *sourceItem, nullptr);
+    if (sourceItem->isWeaklyEncrypted()) {
+        ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
+        progress->reset(nullptr, data.item, ZU_PROGRESS_HASH, sourceItem->getSize(), nullptr);
+        copyVerified(data.context, *source, *sourceItem, progress);
+    }
     writeData(
         getCompressMethod(stat, options),
         [&](ZuStream* target) { copyVerified(data.context, *source, *sourceItem, target); }, options, data);
