@@ -29,8 +29,10 @@ void waitForWork()
     if (getpid() != process)
         return;
     isExiting = true;
+    // This thread may be one of them, where a host calls exit() in a signal's handler.
+    int const own = isAtWork;
     // A slow disk can keep a thread for long. That does no harm: the process has gone before it's back.
-    for (int looks = 0; threadsAtWork > 0 && looks < 300; ++looks)
+    for (int looks = 0; threadsAtWork > own && looks < 300; ++looks)
         std::this_thread::sleep_for(10ms);
 }
 

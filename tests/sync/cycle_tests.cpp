@@ -1,5 +1,6 @@
 #include "killed_process.h"
 #include "support/clock.h"
+#include "support/process_exit.h"
 #include "synced_folders.h"
 
 #include <thread>
@@ -321,6 +322,19 @@ TEST_F(Cycle, LeavesLinksAndWhatLiesBehindThem)
     cycle();
     EXPECT_EQ(readFile(top / "elsewhere/a"), "text");
     EXPECT_FALSE(fs::exists(top / "elsewhere/b"));
+}
+
+// As where a signal's handler calls exit() during a cycle.
+TEST(ProcessExit, DoesntWaitForItsOwnThread)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    auto const exitAtWork = [] {
+        ProcessExit::Work const work;
+        std::exit(0);
+    };
+    auto const begin = std::chrono::steady_clock::now();
+    EXPECT_EXIT(exitAtWork(), testing::ExitedWithCode(0), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
 }
 
 } // namespace
