@@ -636,6 +636,10 @@ TEST_F(EditableArchive, ReadOutOfAFileItIsNotSavedOverTheRest)
         ZuPtr<ZuDelayArchive> const edited = zuOpenDelayStream(session, context, data, type, nullptr);
         edited->setComment(L"edited");
         EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::missingName);
+        EXPECT_EQ(statusOf([&] {
+                      edited->saveCopy(context, wide(archive).c_str(), nullptr, type, nullptr, nullptr, ZU_SORT_NONE);
+                  }),
+                  ZuStatus::notAllowed);
         EXPECT_EQ(namesOf(storedEntries(archive)), (std::vector<std::string>{"inner", "other"}));
     }
 

@@ -128,13 +128,15 @@ void DelayArchive::rememberArchiveFile()
 {
     ZuStat stat;
     source_->getStat(&stat);
-    // An archive that lies in another one may not take that one's place.
-    if (!stat.knows(ZuStatField::name) || stat.getName().empty())
+    if (stat.getName().empty())
+        return;
+    auto* const file = interfaceOf<FileStream>(static_cast<ZuExtractArchive*>(source_));
+    archiveFile_ = file ? FileVersion::ofDescriptor(file->getDescriptor()) : FileVersion::ofPath(stat.getName());
+    // An archive that lies in another one may not take that one's place, but is still read from there.
+    if (!stat.knows(ZuStatField::name))
         return;
     archiveName_ = stat.getName();
     g_pFileSystem->getFullPathNoResolveLinks(archivePath_, archiveName_);
-    auto* const file = interfaceOf<FileStream>(static_cast<ZuExtractArchive*>(source_));
-    archiveFile_ = file ? FileVersion::ofDescriptor(file->getDescriptor()) : FileVersion::ofPath(archiveName_);
 }
 
 void DelayArchive::copyTree(ZuArchiveFolder* from, ArchiveFolder& to, std::vector<ZuArchiveItem*>& hardLinks)
