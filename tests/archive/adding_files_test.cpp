@@ -376,7 +376,6 @@ TEST_F(AddingFiles, FullDiskLeavesNoArchive)
     EXPECT_FALSE(fs::exists(archive));
 }
 
-// At whatever report the listener cancels: no half an archive stays.
 // The file can be read: an archive without it must not count as finished.
 TEST_F(AddingFiles, LackOfMemoryLeavesNoFileOut)
 {
@@ -417,6 +416,7 @@ TEST_F(AddingFiles, GivenUpArchiveLeavesWhatStoodInFrontOfIt)
     }
 }
 
+// At whatever report the listener cancels: no half an archive stays.
 TEST_F(AddingFiles, CancellingLeavesNoArchive)
 {
     fs::create_directories(source / "top");

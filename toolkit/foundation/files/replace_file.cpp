@@ -97,8 +97,7 @@ std::error_code copyBeside(Descriptor const& from, struct stat const& status, fs
 {
     // Without a name until it's whole: nothing is left of it when the process is killed, and no cloud client sends the
     // half of it away. Not all file systems can do that, nor may all programs.
-    Descriptor const unnamed(::open(folderOf(target).c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0600));
-    if (unnamed) {
+    if (Descriptor const unnamed{::open(folderOf(target).c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0600)}) {
         if (std::error_code const error = copyFinished(from, status, unnamed))
             return error;
         // Not every file system keeps what was saved before there was a name.
