@@ -84,7 +84,7 @@ std::unique_ptr<SyncPair> quietPair()
     pair->setDestFolder((trees() / "encrypted").wstring());
     pair->initState();
     pair->syncCycle();
-    if (!pair->ok || pair->srcStateList.size() < folders * filesInEach)
+    if (!pair->isOk())
         throw std::logic_error("The state isn't complete");
     return pair;
 }

@@ -1,16 +1,15 @@
 #include "engine/copy_origin.h"
 
 #include "engine/recorded_files.h"
-#include "engine/state_files.h"
-#include "engine/sync_pair.h"
+#include "engine/tree.h"
 #include "support/clock.h"
 
 #include <utility>
 
 namespace Daxel {
 
-CopyOrigin::CopyOrigin(SyncPair& pair, std::wstring const& path)
-    : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(pair.generateFileHash(path))
+CopyOrigin::CopyOrigin(Tree const& tree, std::wstring const& path)
+    : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(tree.generateFileHash(path))
 {
 }
 
@@ -20,26 +19,26 @@ bool CopyOrigin::isSavedSince() const
     return now && now != version_;
 }
 
-std::vector<std::wstring> CopyOrigin::stateEntry() const
+StateEntry CopyOrigin::stateEntry() const
 {
     // Else nobody knows whether it was this text that was copied, or how much of it. One that has gone can have been
     // saved before.
     if (version_.kind == ItemKind::file && ItemVersion::at(path_) != version_)
-        return stateFields(0, {});
-    return stateFields(timeToRecord(version_, began_), hash_);
+        return {};
+    return {timeToRecord(version_, began_), hash_};
 }
 
-std::vector<std::wstring> CopyOrigin::stateEntryOfCopy(SyncPair& pair, std::wstring const& copy) const
+StateEntry CopyOrigin::stateEntryOfCopy(Tree const& tree, std::wstring const& copy) const
 {
     std::time_t const recorded = timeToRecord(version_, began_);
-    std::wstring hash = pair.generateFileHash(copy);
+    std::wstring hash = tree.generateFileHash(copy);
     if (version_.kind == ItemKind::folder)
-        return stateFields(recorded, hash.empty() ? L"+" : std::move(hash));
+        return {recorded, hash.empty() ? L"+" : std::move(hash)};
     // Somebody may have saved over it already. Many disks round the fractions, which say little unless all happened
     // within one second.
     timespec const now = ItemVersion::at(copy).time;
     bool const isCopy = recorded == time() ? now.tv_sec <= time() : isSameTime(now, version_.time);
-    return stateFields(recorded, isCopy ? std::move(hash) : std::wstring());
+    return {recorded, isCopy ? std::move(hash) : std::wstring()};
 }
 
 } // namespace Daxel

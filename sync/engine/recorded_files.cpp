@@ -1,7 +1,6 @@
 #include "engine/recorded_files.h"
 
 #include "engine/content_hashes.h"
-#include "engine/state_files.h"
 #include "support/clock.h"
 #include "support/md5_helper.h"
 
@@ -17,16 +16,16 @@ std::time_t timeToRecord(ItemVersion const& file, std::time_t readAt)
     return time - (mayBeSavedUnseen ? 1 : 0);
 }
 
-bool isAsRecorded(std::wstring const& path, ItemVersion const& now, std::vector<std::wstring> const& fields)
+bool isAsRecorded(std::wstring const& path, ItemVersion const& now, StateEntry const& entry)
 {
     // Nobody knows which text had that time.
-    if (fields[1].empty())
+    if (entry.hash.empty())
         return false;
-    std::time_t const recorded = recordedTime(fields), time = now.time.tv_sec;
+    std::time_t const recorded = entry.time, time = now.time.tv_sec;
     if (time == recorded || time > recorded + 1)
         return time == recorded;
     // An older time comes with a file that was moved here over the known one, but also from disks that round it down.
-    if (hashOfFile(nativeFromWide(path)) != fields[1])
+    if (hashOfFile(nativeFromWide(path)) != entry.hash)
         return false;
     // Only the beginning of a large file is known. Beside a date that lies ahead, whatever is saved today looks old.
     bool const isHashedWhole = now.size < Md5Helper::MaxHashReadSize();

@@ -12,11 +12,11 @@
 
 #pragma once
 
+#include "engine/state_list.h"
 #include "support/disk_items.h"
 
 #include <ctime>
 #include <string>
-#include <vector>
 
 namespace Daxel {
 
@@ -24,8 +24,7 @@ namespace Daxel {
 // read before its second was over is recorded with one second less, and then its content decides.
 std::time_t timeToRecord(ItemVersion const& file, std::time_t readAt);
 
-// Takes the file's state entry.
-bool isAsRecorded(std::wstring const& path, ItemVersion const& now, std::vector<std::wstring> const& fields);
+bool isAsRecorded(std::wstring const& path, ItemVersion const& now, StateEntry const& entry);
 
 // Whether a file can be a copy of the other. Many programs and disks keep whole seconds only; but two fractions that
 // differ are two saves in one second.

@@ -65,11 +65,11 @@ bool missesKnownItems(Tree const& tree, std::wstring const& folder, std::wstring
     auto last = first;
     bool hasFiles = false;
     for (; last != tree.states.end() && last->first.starts_with(below); ++last)
-        hasFiles |= !recordsFolder(last->second);
+        hasFiles |= !last->second.isFolder();
 
     bool isAnyMissing = false;
     for (auto state = first; state != last; ++state) {
-        bool const isFolder = recordsFolder(state->second);
+        bool const isFolder = state->second.isFolder();
         if (isFolder && hasFiles)
             continue;
         std::wstring const path = place + state->first.substr(folder.size());

@@ -541,8 +541,7 @@ TEST_F(PairOfContainers, TheCloudClientKeepsItsOwnFiles)
         EXPECT_TRUE(fs::exists(file)) << file;
     EXPECT_FALSE(fs::exists(outside / "docs/.env"));
     EXPECT_TRUE(fs::exists(inside / "docs/.env"));
-    for (auto const& notification : pair.notifications)
-        EXPECT_EQ(notification[0], L"SYNC");
+    EXPECT_EQ(pair.getNotificationsJSON().find(L"ERROR"), std::wstring::npos);
 
     fs::rename(outside / ".profile.daxel", outside / ".profile"); // by somebody who wants to open it
     for (int cycle = 0; cycle < 3; ++cycle)

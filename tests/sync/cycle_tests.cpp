@@ -38,7 +38,7 @@ TEST_F(Cycle, CarriesChangesBothWays)
     std::filesystem::remove_all(outside / "pictures");
     cycle();
     expectBoth({{"docs/", ""}});
-    EXPECT_TRUE(pair->srcStateList.size() == 1 && pair->destStateList.size() == 1);
+    EXPECT_TRUE(parts().source.states.size() == 1 && parts().dest.states.size() == 1);
 }
 
 TEST_F(Cycle, RestsWhenNothingHasChanged)
@@ -47,11 +47,11 @@ TEST_F(Cycle, RestsWhenNothingHasChanged)
     cycle();
     cycle(); // the state write has given the folders new ids
     pair->clearNotifications();
-    auto const written = pair->lastStateWrite;
+    auto const written = parts().lastStateWrite;
     now += 1000;
     cycle();
-    EXPECT_EQ(pair->lastStateWrite, written);
-    EXPECT_EQ(pair->notifications.size(), 0u);
+    EXPECT_EQ(parts().lastStateWrite, written);
+    EXPECT_EQ(parts().notifications.size(), 0u);
     int pause = 0;
     pair->defaultSleep(pause);
     EXPECT_EQ(pause, 50);

@@ -328,10 +328,10 @@ bool RandomUsers::passesForKnown(View const& view, std::string const& from, std:
         passes |= path == copied.wstring() || (isKilled && lastHand_.contains(newName));
         if (!pair)
             return;
-        StateList const& states = view.side == user ? pair->srcStateList : pair->destStateList;
+        StateList const& states = view.side == user ? pair->parts().source.states : pair->parts().dest.states;
         auto const state = states.find(path);
         passes |= state != states.end() &&
-                  ItemVersion::at(pathOf(view.side, item.first).native()).time.tv_sec == recordedTime(state->second);
+                  ItemVersion::at(pathOf(view.side, item.first).native()).time.tv_sec == state->second.time;
     });
     return passes;
 }
@@ -342,7 +342,8 @@ bool RandomUsers::passesForSave(Side side, std::string const& from, std::string 
 {
     if (!pair || isFolder(from) || isKnownText(side, from))
         return false;
-    return (side == user ? pair->srcStateList : pair->destStateList).contains(pathOf(side, to).wstring());
+    return (side == user ? pair->parts().source.states : pair->parts().dest.states)
+        .contains(pathOf(side, to).wstring());
 }
 
 // Saved and then moved, a file can't be told from one that was deleted beside a new one.
@@ -351,9 +352,9 @@ bool RandomUsers::isKnownText(Side side, std::string const& name) const
     if (!pair || isFolder(name))
         return false;
     std::wstring const path = pathOf(side, name).wstring();
-    StateList const& states = side == user ? pair->srcStateList : pair->destStateList;
+    StateList const& states = side == user ? pair->parts().source.states : pair->parts().dest.states;
     auto const state = states.find(path);
-    return state != states.end() && state->second[1] == pair->generateFileHash(path);
+    return state != states.end() && state->second.hash == pair->parts().source.generateFileHash(path);
 }
 
 // Everybody looks at whole seconds, so a change within the second of the other one's would pass for the same.
