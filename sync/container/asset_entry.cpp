@@ -137,6 +137,15 @@ CryptoSyncCopyHandler::getPasswordFromMeta(boost::property_tree::ptree const& en
     return access;
 }
 
+CryptoSyncCopyHandler::ArchiveAccess CryptoSyncCopyHandler::findAccess(boost::filesystem::path const& container)
+{
+    ArchiveAccess access = getPasswordFromMeta(container);
+    SecretString key;
+    if (!access.assets.empty() && access.password.empty() && cbRegistered && askForKey(access.assets.front(), key))
+        access = getPasswordFromMeta(container);
+    return access;
+}
+
 void CryptoSyncCopyHandler::getArchivePassword(boost::filesystem::path const& container, std::string& password) const
 {
     password = getPasswordFromMeta(container).password;

@@ -28,6 +28,7 @@ public:
     std::wstring removeExtension(std::wstring path) override;
     ~CryptoSyncCopyHandler() override = default;
     bool mayRename(std::wstring from, std::wstring to) override;
+    std::optional<timespec> savedAt(std::wstring const& container) override;
 
     // Folders and names.
     void setInsideFolder(std::wstring const& folder);
@@ -112,6 +113,8 @@ private:
     // Of the deepest folder above the path that has one, or empty.
     std::string assetOfFolders(std::wstring const& path) const;
     bool askForKey(std::string const& reference, SecretString& key);
+    // Asks the host, too, when there is an asset to ask for.
+    ArchiveAccess findAccess(boost::filesystem::path const& container);
     // Another participant has saved it under a key that the host doesn't know either, so nobody here can have read it.
     bool isLocked(boost::filesystem::path const& container);
 };

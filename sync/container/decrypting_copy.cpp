@@ -56,4 +56,13 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
     return deliverCopy(file, sourceBefore, target, targetBefore);
 }
 
+std::optional<timespec> CryptoSyncCopyHandler::savedAt(std::wstring const& container)
+{
+    ArchiveAccess const access = findAccess(container);
+    std::time_t time = 0;
+    if (!isPasswordOf(container, access.password) || readSaveTime(container, time) != 0)
+        return std::nullopt;
+    return timespec{time, 0};
+}
+
 } // namespace Daxel

@@ -75,13 +75,8 @@ bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& 
 
 bool CryptoSyncCopyHandler::isLocked(boost::filesystem::path const& container)
 {
-    ArchiveAccess access = getPasswordFromMeta(container);
-    if (access.assets.empty())
-        return false;
-    SecretString key;
-    if (access.password.empty() && cbRegistered && askForKey(access.assets.front(), key))
-        access = getPasswordFromMeta(container);
-    return !isPasswordOf(container.wstring(), access.password);
+    ArchiveAccess const access = findAccess(container);
+    return !access.assets.empty() && !isPasswordOf(container.wstring(), access.password);
 }
 
 bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,

@@ -217,6 +217,15 @@ bool isPasswordOf(std::wstring const& container, std::string const& password)
     return status == 0 || beginning->tell() != 0;
 }
 
+int readSaveTime(std::wstring const& container, std::time_t& time)
+{
+    return resultOf([&] {
+        time = OpenArchive(container.c_str(), ZU_ARCHIVE_ZIP).encryptedFile()->getDate(ZU_DATE_MODIFY).getStdTime64();
+        if (time <= 0)
+            throw std::runtime_error("No date");
+    });
+}
+
 } // namespace Daxel
 
 using namespace Daxel;

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <ctime>
 #include <string>
 
 namespace Daxel {
@@ -14,5 +15,8 @@ int extractEncryptedFile(std::wstring const& container, std::wstring const& file
 
 // Whether the container's file can be decrypted with the password. Reads only its beginning.
 bool isPasswordOf(std::wstring const& container, std::string const& password);
+
+// When the container's file was saved. Fails when the archive doesn't tell.
+int readSaveTime(std::wstring const& container, std::time_t& time);
 
 } // namespace Daxel

@@ -5,6 +5,8 @@
 
 #include <boost/filesystem/path.hpp>
 
+#include <ctime>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -34,6 +36,10 @@ public:
 
     // Whether a rename may be carried over as one. If not, the item is copied and deleted.
     virtual bool mayRename(std::wstring from, std::wstring to) = 0;
+
+    // When the text in a container was saved, as the container itself tells: cloud clients give a new date to what they
+    // download. To the second, in UTC. Nothing when there is no key for it, or it isn't whole.
+    virtual std::optional<timespec> savedAt(std::wstring const& container) = 0;
 };
 
 } // namespace Daxel

@@ -46,6 +46,36 @@ TEST_F(ContainerTest, AnotherDeviceGetsTheFileBack)
     EXPECT_TRUE(isTempFolderEmpty());
 }
 
+// Cloud clients give a new date to what they download, and take their time.
+TEST_F(ContainerTest, AContainerTellsWhenItsTextWasSaved)
+{
+    std::wstring const container = (outside / "a.daxel").wstring();
+    save(inside / "a", "text", 1'600'000'007);
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    std::string const whole = readFile(outside / "a.daxel");
+    save(outside / "a.daxel", whole, 1'650'000'000);
+    for (char const* const zone : {"Asia/Tokyo", "America/Lima"}) {
+        ::setenv("TZ", zone, 1);
+        ::tzset();
+        std::optional<timespec> const time = handler.savedAt(container);
+        EXPECT_EQ(time ? time->tv_sec : 0, 1'600'000'007) << zone;
+    }
+    ::unsetenv("TZ");
+    ::tzset();
+
+    for (std::string const& damaged : {whole.substr(0, whole.size() / 2), std::string("rubbish"), std::string()}) {
+        save(outside / "a.daxel", damaged);
+        EXPECT_FALSE(handler.savedAt(container));
+    }
+    fs::remove(outside / "a.daxel");
+    EXPECT_FALSE(handler.savedAt(container));
+    save(outside / "a.daxel", whole);
+    handler.setAssetKey("me", 1, "another key", L"");
+    EXPECT_FALSE(handler.savedAt(container));
+    handler.clearAssets();
+    EXPECT_FALSE(handler.savedAt(container));
+}
+
 // Editors save twice when a file is formatted on the way. Two containers of one second look alike to other devices.
 TEST_F(ContainerTest, OnlyTheLastTextOfASecondIsCopied)
 {
