@@ -217,12 +217,12 @@ bool isPasswordOf(std::wstring const& container, std::string const& password)
     return status == 0 || beginning->tell() != 0;
 }
 
-int readSaveTime(std::wstring const& container, std::time_t& time)
+int readFacts(std::wstring const& container, EncryptedFileFacts& facts)
 {
     return resultOf([&] {
-        time = OpenArchive(container.c_str(), ZU_ARCHIVE_ZIP).encryptedFile()->getDate(ZU_DATE_MODIFY).getStdTime64();
-        if (time <= 0)
-            throw std::runtime_error("No date");
+        OpenArchive source(container.c_str(), ZU_ARCHIVE_ZIP);
+        ZuArchiveItem* const item = source.encryptedFile();
+        facts = {item->getDate(ZU_DATE_MODIFY).getStdTime64(), item->getSize()};
     });
 }
 

@@ -137,6 +137,61 @@ TEST_F(ContainerTest, AFullDiskLeavesBothSidesWhole)
     EXPECT_TRUE(copy(outside / "a.daxel", inside / "b"));
 }
 
+// The engine tries again later, and says why.
+TEST_F(ContainerTest, WhatADiskRefusesIsThrown)
+{
+    save(inside / "a", "text");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    for (int const refusal : {ENOSPC, EDQUOT, EROFS, EACCES}) {
+        for (auto const& [from, to] : {std::pair(inside / "a", outside / "a"), {outside / "a.daxel", inside / "b"}}) {
+            int thrown = 0;
+            for (int call = 1; call < 40; ++call) {
+                SCOPED_TRACE(from.native() + ": " + std::strerror(refusal) + " at call " + std::to_string(call));
+                KilledProcess::failAt(call, refusal);
+                try {
+                    EXPECT_TRUE(copy(from, to));
+                } catch (boost::system::system_error const& error) {
+                    EXPECT_EQ(error.code().value(), refusal);
+                    ++thrown;
+                }
+                KilledProcess::failAt(0);
+            }
+            EXPECT_GT(thrown, 5);
+        }
+    }
+    EXPECT_TRUE(isTempFolderEmpty());
+}
+
+TEST_F(ContainerTest, WhatADiskHasNoRoomForIsNotMadeInVain)
+{
+    auto const errorOf = [this](fs::path const& from, fs::path const& to) {
+        try {
+            return copy(from, to) ? 0 : -1;
+        } catch (boost::system::system_error const& error) {
+            return error.code().value();
+        }
+    };
+    handler.setCompressionFlag(0);
+    save(inside / "film", std::string(2 << 20, 'x'));
+    ASSERT_TRUE(copy(inside / "film", outside / "film"));
+    KilledProcess::freeBlocks = 100;
+    EXPECT_EQ(errorOf(inside / "film", outside / "film"), ENOSPC);
+    EXPECT_EQ(errorOf(outside / "film.daxel", inside / "film"), ENOSPC);
+
+    // How small a file gets isn't known before.
+    handler.setCompressionFlag(1);
+    KilledProcess::freeBlocks = 0;
+    save(inside / "text", "text");
+    for (int call = 1; call < 40 && errorOf(inside / "text", outside / "text") == 0; ++call) {
+        KilledProcess::failAt(call, ENOSPC);
+        errorOf(inside / "text", outside / "text");
+        KilledProcess::failAt(0);
+    }
+    EXPECT_EQ(errorOf(inside / "text", outside / "text"), ENOSPC);
+    KilledProcess::freeBlocks.reset();
+    EXPECT_EQ(errorOf(inside / "text", outside / "text"), 0);
+}
+
 // A host that couldn't read its key hands over an empty text. Anybody could open what is encrypted with that.
 TEST_F(ContainerTest, AnEmptyKeyIsNone)
 {
