@@ -35,6 +35,7 @@ public:
     std::wstring addExtension(std::wstring path) override { return path; }
     std::wstring removeExtension(std::wstring path) override { return path; }
     bool mayRename(std::wstring, std::wstring) override { return true; }
+    std::optional<timespec> savedAt(std::wstring const&) override { return std::nullopt; }
 };
 
 class Trees {

@@ -4,11 +4,16 @@
 #include "container/crypto_helper.h"
 #include "container/handler_log.h"
 #include "container/one_file_decryption.h"
+#include "support/disk_refusals.h"
 
-#include <boost/filesystem/fstream.hpp>
+#include <boost/filesystem/exception.hpp>
 #include <boost/property_tree/json_parser.hpp>
 
+#include <cerrno>
+#include <fcntl.h>
 #include <sstream>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace Daxel {
 
@@ -82,19 +87,22 @@ bool parseAssetEntry(std::string const& text, boost::property_tree::ptree& entry
     }
 }
 
-bool CryptoSyncCopyHandler::writeAssetFile(boost::filesystem::path const& file, std::string const& reference,
+void CryptoSyncCopyHandler::writeAssetFile(boost::filesystem::path const& file, std::string const& reference,
                                            std::string const& wrappedPassword)
 {
-    return writeFile(file, R"({"assets":[{")" + jsonText(reference) + R"(":")" + wrappedPassword + R"("}]})");
+    writeFile(file, R"({"assets":[{")" + jsonText(reference) + R"(":")" + wrappedPassword + R"("}]})");
 }
 
-bool CryptoSyncCopyHandler::writeFile(boost::filesystem::path const& file, std::string const& text)
+void CryptoSyncCopyHandler::writeFile(boost::filesystem::path const& file, std::string const& text)
 {
     COPYHANDLER_DEBUG("writeFile() %s", file.c_str());
-    boost::filesystem::ofstream stream(file, std::ios::binary);
-    stream << text;
-    stream.close();
-    return stream.good();
+    int const descriptor = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, DEFFILEMODE);
+    ssize_t const written = descriptor < 0 || text.empty() ? 0 : write(descriptor, text.data(), text.size());
+    int error = descriptor < 0 || written < 0 ? errno : written < std::ssize(text) ? ENOSPC : 0;
+    if (descriptor >= 0 && close(descriptor) != 0 && error == 0)
+        error = errno;
+    if (error != 0)
+        throw boost::filesystem::filesystem_error("Could not write", file, {error, boost::system::system_category()});
 }
 
 void CryptoSyncCopyHandler::getZipMetaJSON(boost::filesystem::path const& container,
@@ -106,6 +114,7 @@ void CryptoSyncCopyHandler::getZipMetaJSON(boost::filesystem::path const& contai
         parseAssetEntry(text, entry);
     else
         COPYHANDLER_DEBUG("getZipMetaJSON() status %d", status);
+    throwRefusal(status, container);
 }
 
 CryptoSyncCopyHandler::ArchiveAccess
@@ -134,6 +143,15 @@ CryptoSyncCopyHandler::getPasswordFromMeta(boost::property_tree::ptree const& en
             break;
         }
     }
+    return access;
+}
+
+CryptoSyncCopyHandler::ArchiveAccess CryptoSyncCopyHandler::findAccess(boost::filesystem::path const& container)
+{
+    ArchiveAccess access = getPasswordFromMeta(container);
+    SecretString key;
+    if (!access.assets.empty() && access.password.empty() && cbRegistered && askForKey(access.assets.front(), key))
+        access = getPasswordFromMeta(container);
     return access;
 }
 

@@ -8,6 +8,7 @@
 #include "container/key_not_found_callback.h"
 #include "container/secret_string.h"
 #include "engine/copy_handler_interface.h"
+#include "support/disk_refusals.h"
 
 #include <boost/filesystem/path.hpp>
 #include <boost/property_tree/ptree_fwd.hpp>
@@ -28,6 +29,7 @@ public:
     std::wstring removeExtension(std::wstring path) override;
     ~CryptoSyncCopyHandler() override = default;
     bool mayRename(std::wstring from, std::wstring to) override;
+    std::optional<timespec> savedAt(std::wstring const& container) override;
 
     // Folders and names.
     void setInsideFolder(std::wstring const& folder);
@@ -80,10 +82,12 @@ public:
     };
 
     // The asset entry of a container.
-    static bool writeAssetFile(boost::filesystem::path const& file, std::string const& reference,
+    static void writeAssetFile(boost::filesystem::path const& file, std::string const& reference,
                                std::string const& wrappedPassword);
-    static bool writeFile(boost::filesystem::path const& file, std::string const& text);
-    // Leaves the entry as it is when the container has none that can be read.
+    // Throws a boost::filesystem::filesystem_error.
+    static void writeFile(boost::filesystem::path const& file, std::string const& text);
+    // Leaves the entry as it is when the container has none that can be read. Throws a
+    // boost::filesystem::filesystem_error when the rights are lacking.
     void getZipMetaJSON(boost::filesystem::path const& container, boost::property_tree::ptree& entry) const;
     ArchiveAccess getPasswordFromMeta(boost::filesystem::path const& container) const;
     ArchiveAccess getPasswordFromMeta(boost::property_tree::ptree const& entry) const;
@@ -112,8 +116,13 @@ private:
     // Of the deepest folder above the path that has one, or empty.
     std::string assetOfFolders(std::wstring const& path) const;
     bool askForKey(std::string const& reference, SecretString& key);
+    // Asks the host, too, when there is an asset to ask for.
+    ArchiveAccess findAccess(boost::filesystem::path const& container);
+    bool findKey(std::string const& asset, SecretString& key);
     // Another participant has saved it under a key that the host doesn't know either, so nobody here can have read it.
     bool isLocked(boost::filesystem::path const& container);
+
+    DiskRefusals refusals;
 };
 
 } // namespace Daxel

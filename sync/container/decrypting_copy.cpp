@@ -1,6 +1,7 @@
 #include "container/crypto_copy_handler.h"
 #include "container/handler_log.h"
 #include "container/one_file_decryption.h"
+#include "support/disk_refusals.h"
 #include "support/file_copies.h"
 #include "support/private_folder.h"
 
@@ -48,12 +49,34 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
 
     PrivateFolder const folder(genTempPath(destination.wstring()));
     boost::filesystem::path const file = folder.path() / "file";
-    int const status = extractEncryptedFile(source.wstring(), file.wstring(), access.password);
-    if (status != 0) {
-        COPYHANDLER_DEBUG("copyDecrypt() Couldn't decrypt archive %s, status %d", source.c_str(), status);
-        return false;
+    EncryptedFileFacts facts;
+    readFacts(source.wstring(), facts);
+    refusals.foresee(sourceBefore, facts.size, file, target);
+    try {
+        int const status = extractEncryptedFile(source.wstring(), file.wstring(), access.password);
+        if (status != 0) {
+            COPYHANDLER_DEBUG("copyDecrypt() Couldn't decrypt archive %s, status %d", source.c_str(), status);
+            throwRefusal(status, source);
+            return false;
+        }
+        return deliverCopy(file, sourceBefore, target, targetBefore);
+    } catch (boost::system::system_error const& error) {
+        refusals.note(error, sourceBefore, file, target);
+        throw;
     }
-    return deliverCopy(file, sourceBefore, target, targetBefore);
+}
+
+std::optional<timespec> CryptoSyncCopyHandler::savedAt(std::wstring const& container)
+{
+    try {
+        EncryptedFileFacts facts;
+        if (isPasswordOf(container, findAccess(container).password) && readFacts(container, facts) == 0 &&
+            facts.savedAt > 0)
+            return timespec{facts.savedAt, 0};
+    } catch (boost::system::system_error const& error) {
+        COPYHANDLER_DEBUG("savedAt() %s", error.what());
+    }
+    return std::nullopt;
 }
 
 } // namespace Daxel

@@ -217,6 +217,15 @@ bool isPasswordOf(std::wstring const& container, std::string const& password)
     return status == 0 || beginning->tell() != 0;
 }
 
+int readFacts(std::wstring const& container, EncryptedFileFacts& facts)
+{
+    return resultOf([&] {
+        OpenArchive source(container.c_str(), ZU_ARCHIVE_ZIP);
+        ZuArchiveItem* const item = source.encryptedFile();
+        facts = {item->getDate(ZU_DATE_MODIFY).getStdTime64(), item->getSize()};
+    });
+}
+
 } // namespace Daxel
 
 using namespace Daxel;

@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include <cstdint>
+#include <ctime>
 #include <string>
 
 namespace Daxel {
@@ -14,5 +16,12 @@ int extractEncryptedFile(std::wstring const& container, std::wstring const& file
 
 // Whether the container's file can be decrypted with the password. Reads only its beginning.
 bool isPasswordOf(std::wstring const& container, std::string const& password);
+
+// What the archive's directory says of the container's file.
+struct EncryptedFileFacts {
+    std::time_t savedAt = 0; // 0 when it doesn't tell
+    std::uintmax_t size = 0;
+};
+int readFacts(std::wstring const& container, EncryptedFileFacts& facts);
 
 } // namespace Daxel

@@ -107,8 +107,7 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
     write_json(text, entry, false);
     PrivateFolder const folder(genTempPathMetadata(container.wstring()) + L"_ins");
     boost::filesystem::path const entryFile = folder.path() / assetEntryName, changed = folder.path() / "container";
-    if (!writeFile(entryFile, text.str()))
-        return false;
+    writeFile(entryFile, text.str());
     // The cloud client may write to the container at any moment, and would lose to a change made in place.
     std::filesystem::copy_file(container.native(), changed.native());
     int const status = zip_update_meta_w(changed.wstring().c_str(), entryFile.wstring().c_str());

@@ -59,17 +59,17 @@ TEST_F(AssetEntry, GivesThePasswordToTheFirstKnownKey)
 TEST_F(AssetEntry, IsWrittenSoThatEveryReaderUnderstandsIt)
 {
     boost::filesystem::path const file = boostPath(folder / "entry");
-    ASSERT_TRUE(CryptoSyncCopyHandler::writeAssetFile(file, "a1:3", "00ff"));
+    CryptoSyncCopyHandler::writeAssetFile(file, "a1:3", "00ff");
     EXPECT_EQ(readFile(file.native()), R"({"assets":[{"a1:3":"00ff"}]})");
 
     std::string const odd = "a\"b\\c\n\x1f/\xc3\xa4.d:1";
     handler.setAssetKey(CryptoSyncCopyHandler::removeSequence(odd), 1, "odd", L"");
-    ASSERT_TRUE(CryptoSyncCopyHandler::writeAssetFile(file, odd, wrap("odd")));
+    CryptoSyncCopyHandler::writeAssetFile(file, odd, wrap("odd"));
     auto const access = read(readFile(file.native()));
     EXPECT_EQ(access.assets, Assets{odd});
     EXPECT_EQ(access.password, "the archive's password");
 
-    EXPECT_FALSE(CryptoSyncCopyHandler::writeFile("/dev/full", "text"));
+    EXPECT_THROW(CryptoSyncCopyHandler::writeFile("/dev/full", "text"), boost::filesystem::filesystem_error);
 }
 
 TEST_F(ContainerTest, AfterReKeyingOnlyTheNewKeyOpens)

@@ -46,6 +46,36 @@ TEST_F(ContainerTest, AnotherDeviceGetsTheFileBack)
     EXPECT_TRUE(isTempFolderEmpty());
 }
 
+// Cloud clients give a new date to what they download, and take their time.
+TEST_F(ContainerTest, AContainerTellsWhenItsTextWasSaved)
+{
+    std::wstring const container = (outside / "a.daxel").wstring();
+    save(inside / "a", "text", 1'600'000'007);
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    std::string const whole = readFile(outside / "a.daxel");
+    save(outside / "a.daxel", whole, 1'650'000'000);
+    for (char const* const zone : {"Asia/Tokyo", "America/Lima"}) {
+        ::setenv("TZ", zone, 1);
+        ::tzset();
+        std::optional<timespec> const time = handler.savedAt(container);
+        EXPECT_EQ(time ? time->tv_sec : 0, 1'600'000'007) << zone;
+    }
+    ::unsetenv("TZ");
+    ::tzset();
+
+    for (std::string const& damaged : {whole.substr(0, whole.size() / 2), std::string("rubbish"), std::string()}) {
+        save(outside / "a.daxel", damaged);
+        EXPECT_FALSE(handler.savedAt(container));
+    }
+    fs::remove(outside / "a.daxel");
+    EXPECT_FALSE(handler.savedAt(container));
+    save(outside / "a.daxel", whole);
+    handler.setAssetKey("me", 1, "another key", L"");
+    EXPECT_FALSE(handler.savedAt(container));
+    handler.clearAssets();
+    EXPECT_FALSE(handler.savedAt(container));
+}
+
 // Editors save twice when a file is formatted on the way. Two containers of one second look alike to other devices.
 TEST_F(ContainerTest, OnlyTheLastTextOfASecondIsCopied)
 {
@@ -105,6 +135,61 @@ TEST_F(ContainerTest, AFullDiskLeavesBothSidesWhole)
     EXPECT_EQ(readFile(inside / "b"), "as it was");
     EXPECT_TRUE(isTempFolderEmpty());
     EXPECT_TRUE(copy(outside / "a.daxel", inside / "b"));
+}
+
+// The engine tries again later, and says why.
+TEST_F(ContainerTest, WhatADiskRefusesIsThrown)
+{
+    save(inside / "a", "text");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    for (int const refusal : {ENOSPC, EDQUOT, EROFS, EACCES}) {
+        for (auto const& [from, to] : {std::pair(inside / "a", outside / "a"), {outside / "a.daxel", inside / "b"}}) {
+            int thrown = 0;
+            for (int call = 1; call < 40; ++call) {
+                SCOPED_TRACE(from.native() + ": " + std::strerror(refusal) + " at call " + std::to_string(call));
+                KilledProcess::failAt(call, refusal);
+                try {
+                    EXPECT_TRUE(copy(from, to));
+                } catch (boost::system::system_error const& error) {
+                    EXPECT_EQ(error.code().value(), refusal);
+                    ++thrown;
+                }
+                KilledProcess::failAt(0);
+            }
+            EXPECT_GT(thrown, 5);
+        }
+    }
+    EXPECT_TRUE(isTempFolderEmpty());
+}
+
+TEST_F(ContainerTest, WhatADiskHasNoRoomForIsNotMadeInVain)
+{
+    auto const errorOf = [this](fs::path const& from, fs::path const& to) {
+        try {
+            return copy(from, to) ? 0 : -1;
+        } catch (boost::system::system_error const& error) {
+            return error.code().value();
+        }
+    };
+    handler.setCompressionFlag(0);
+    save(inside / "film", std::string(2 << 20, 'x'));
+    ASSERT_TRUE(copy(inside / "film", outside / "film"));
+    KilledProcess::freeBlocks = 100;
+    EXPECT_EQ(errorOf(inside / "film", outside / "film"), ENOSPC);
+    EXPECT_EQ(errorOf(outside / "film.daxel", inside / "film"), ENOSPC);
+
+    // How small a file gets isn't known before.
+    handler.setCompressionFlag(1);
+    KilledProcess::freeBlocks = 0;
+    save(inside / "text", "text");
+    for (int call = 1; call < 40 && errorOf(inside / "text", outside / "text") == 0; ++call) {
+        KilledProcess::failAt(call, ENOSPC);
+        errorOf(inside / "text", outside / "text");
+        KilledProcess::failAt(0);
+    }
+    EXPECT_EQ(errorOf(inside / "text", outside / "text"), ENOSPC);
+    KilledProcess::freeBlocks.reset();
+    EXPECT_EQ(errorOf(inside / "text", outside / "text"), 0);
 }
 
 // A host that couldn't read its key hands over an empty text. Anybody could open what is encrypted with that.
