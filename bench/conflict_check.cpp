@@ -61,8 +61,8 @@ ChangedInBoth& files()
 
 void conflictCheck(benchmark::State& state)
 {
-    SyncObject const plain{false, 1, (files().top / "in/large").wstring(), {}, false};
-    SyncObject const container{false, 1, (files().top / "out/large.daxel").wstring(), {}, false};
+    SyncObject const plain{false, 1, (files().top / "in/large").wstring()};
+    SyncObject const container{false, 1, (files().top / "out/large.daxel").wstring()};
     for ([[maybe_unused]] auto _ : state)
         if (files().pair.isFileConflictCopy(plain, container) || files().pair.source.states.empty())
             state.SkipWithError("The files are the same");

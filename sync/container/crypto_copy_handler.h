@@ -30,6 +30,7 @@ public:
     ~CryptoSyncCopyHandler() override = default;
     bool mayRename(std::wstring from, std::wstring to) override;
     std::optional<timespec> savedAt(std::wstring const& container) override;
+    std::optional<std::uint32_t> checkSumOf(std::wstring const& container) override;
 
     // Folders and names.
     void setInsideFolder(std::wstring const& folder);

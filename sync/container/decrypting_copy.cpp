@@ -79,4 +79,10 @@ std::optional<timespec> CryptoSyncCopyHandler::savedAt(std::wstring const& conta
     return std::nullopt;
 }
 
+std::optional<std::uint32_t> CryptoSyncCopyHandler::checkSumOf(std::wstring const& container)
+{
+    EncryptedFileFacts facts;
+    return readFacts(container, facts) == 0 ? std::optional(facts.checkSum) : std::nullopt;
+}
+
 } // namespace Daxel

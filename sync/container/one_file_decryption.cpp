@@ -222,7 +222,7 @@ int readFacts(std::wstring const& container, EncryptedFileFacts& facts)
     return resultOf([&] {
         OpenArchive source(container.c_str(), ZU_ARCHIVE_ZIP);
         ZuArchiveItem* const item = source.encryptedFile();
-        facts = {item->getDate(ZU_DATE_MODIFY).getStdTime64(), item->getSize()};
+        facts = {item->getDate(ZU_DATE_MODIFY).getStdTime64(), item->getSize(), item->getCheckSum()};
     });
 }
 

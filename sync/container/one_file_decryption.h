@@ -21,6 +21,7 @@ bool isPasswordOf(std::wstring const& container, std::string const& password);
 struct EncryptedFileFacts {
     std::time_t savedAt = 0; // 0 when it doesn't tell
     std::uintmax_t size = 0;
+    std::uint32_t checkSum = 0;
 };
 int readFacts(std::wstring const& container, EncryptedFileFacts& facts);
 

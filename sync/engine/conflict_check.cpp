@@ -33,7 +33,7 @@ bool PairParts::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
     if (!haveEqualContents(plain, decrypted)) {
         // After another save the next scan will tell which is newer.
         auto const isAsScanned = [](CopyOrigin const& origin, SyncObject const& change) {
-            return origin.time() == change.timestamp && !origin.isSavedSince();
+            return origin.version() == change.version && !origin.isSavedSince();
         };
         return isAsScanned(plainOrigin, isSource1 ? so1 : so2) && isAsScanned(containerOrigin, isSource1 ? so2 : so1);
     }

@@ -4,6 +4,7 @@
 #include "support/disk_items.h"
 #include "support/md5_helper.h"
 
+#include <Brimcore/codecs/zip_cipher.h>
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <algorithm>
@@ -90,6 +91,23 @@ std::wstring hashOfFile(std::string const& path)
     auto const buffer = std::make_unique_for_overwrite<char[]>(limit);
     auto const read = file.read(buffer.get(), limit);
     return read ? Md5Helper::GetHashFromData(buffer.get(), *read) : std::wstring();
+}
+
+std::optional<std::uint32_t> checkSumOfFile(std::string const& path)
+{
+    constexpr std::size_t blockSize = 1 << 20;
+    PlainFile const file(path, O_RDONLY);
+    auto const block = std::make_unique_for_overwrite<char[]>(blockSize);
+    std::uint32_t running = ~std::uint32_t{0};
+    for (std::size_t size = blockSize; size == blockSize;) {
+        std::optional<std::size_t> const read = file.isOpen() ? file.read(block.get(), blockSize) : std::nullopt;
+        if (!read)
+            return std::nullopt;
+        size = *read;
+        running =
+            zucrc32(reinterpret_cast<std::uint8_t const*>(block.get()), static_cast<std::uint32_t>(size), running);
+    }
+    return ~running;
 }
 
 std::wstring Tree::generateFileHash(std::wstring const& path) const

@@ -5,6 +5,7 @@
 
 #include <boost/filesystem/path.hpp>
 
+#include <cstdint>
 #include <ctime>
 #include <optional>
 #include <string>
@@ -42,6 +43,9 @@ public:
     // When the text in a container was saved, as the container itself tells: cloud clients give a new date to what they
     // download. To the second, in UTC. Nothing when there is no key for it, or it isn't whole.
     virtual std::optional<timespec> savedAt(std::wstring const& container) = 0;
+
+    // The CRC-32 of the text in a container, which tells it without a key. Nothing when the container isn't whole.
+    virtual std::optional<std::uint32_t> checkSumOf(std::wstring const& container) = 0;
 };
 
 } // namespace Daxel

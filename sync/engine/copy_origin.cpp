@@ -4,8 +4,6 @@
 #include "engine/tree.h"
 #include "support/clock.h"
 
-#include <utility>
-
 namespace Daxel {
 
 CopyOrigin::CopyOrigin(Tree const& tree, std::wstring const& path)
@@ -25,20 +23,30 @@ StateEntry CopyOrigin::stateEntry() const
     // saved before.
     if (version_.kind == ItemKind::file && ItemVersion::at(path_) != version_)
         return {};
-    return {timeToRecord(version_, began_), hash_};
+    StateEntry entry{.hash = hash_};
+    noteLook(entry, version_, began_);
+    return entry;
 }
 
 StateEntry CopyOrigin::stateEntryOfCopy(Tree const& tree, std::wstring const& copy) const
 {
-    std::time_t const recorded = timeToRecord(version_, began_);
-    std::wstring hash = tree.generateFileHash(copy);
-    if (version_.kind == ItemKind::folder)
-        return {recorded, hash.empty() ? L"+" : std::move(hash)};
+    StateEntry entry;
+    noteLook(entry, version_, began_);
+    ItemVersion const now = ItemVersion::at(copy);
+    entry.hash = tree.generateFileHash(copy);
+    if (version_.kind == ItemKind::folder) {
+        if (entry.hash.empty())
+            entry.hash = L"+";
+        return entry;
+    }
     // Somebody may have saved over it already. Many disks round the fractions, which say little unless all happened
     // within one second.
-    timespec const now = ItemVersion::at(copy).time;
-    bool const isCopy = recorded == time() ? now.tv_sec <= time() : isSameTime(now, version_.time);
-    return {recorded, isCopy ? std::move(hash) : std::wstring()};
+    bool const isCopy = entry.seen ? now.time.tv_sec <= time() : isSameTime(now.time, version_.time);
+    if (!isCopy)
+        entry.hash.clear();
+    if (entry.seen)
+        entry.seen = now;
+    return entry;
 }
 
 } // namespace Daxel

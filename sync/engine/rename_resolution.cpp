@@ -79,7 +79,7 @@ public:
             SyncObject& change = entry->second;
             if (!change.deletion || change.isFolder)
                 continue;
-            std::wstring const& hash = change.hash;
+            std::wstring const& hash = change.recorded.hash;
             // Without a hash it had gone right after it was copied there, and nobody knows where to.
             bool const hasNewName = hash.empty() || hasAnyMovedOn_ || changedHashes_.contains(hash);
             std::wstring const other = counterpart(change.fullPath, false);
@@ -148,7 +148,7 @@ private:
         if (!renameCounterpart(deleted, added, file))
             return;
         tree1_.delState(deleted, false);
-        tree1_.states[added] = {change->second.version.time.tv_sec, change->second.hash};
+        tree1_.states[added] = change->second.recorded;
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(deleted).c_str());
         SYNCPAIR_INFO("{ST}\trename\t%s", nativeFromWide(deleted).c_str());
         tree1_.changes.erase(change);
@@ -158,7 +158,9 @@ private:
     // Equal hashes say little about large files: only their beginnings were compared.
     static bool isSameFile(SyncObject const& deletion, ItemVersion const& added)
     {
-        return added.size < Md5Helper::MaxHashReadSize() || added.time.tv_sec == deletion.version.time.tv_sec;
+        StateEntry const& known = deletion.recorded;
+        return added.size < Md5Helper::MaxHashReadSize() ||
+               (known.seen ? added == known.seen : added.time.tv_sec == known.time);
     }
 
     // The new name may have been copied already, in the cycle in which it appeared.

@@ -105,7 +105,7 @@ private:
         // An earlier pass has seen it.
         if (!tree_.changes.empty() && tree_.changes.contains(key()))
             return;
-        SyncObject change{false, version.time.tv_sec, path, {}, isFolder, version};
+        SyncObject change{false, version.time.tv_sec, path, isFolder, version};
         if (isFolder && !tree_.isEncrypted && tree_.getFolderRenameId(path).empty() && tree_.setFolderRenameId(path)) {
             pair_.dirty = true;
             tree_.changes[key()] = change;
@@ -115,7 +115,7 @@ private:
         if (isKnown && (isFolder || isUnchanged(path, version, state->second)))
             return;
         SYNCPAIR_DEBUG("scanForUpdates() %s %s", isKnown ? "UPDATE" : "ADD", nativeFromWide(path).c_str());
-        change.isUndated = isKnown && version.time.tv_sec < state->second.time;
+        change.isUndated = isKnown && version.time.tv_sec <= state->second.time;
         // Files are hashed when the renames are resolved, and only if there is anything to compare them with.
         if (isFolder && !tree_.isEncrypted)
             tree_.folderRenames.putRenameHashAdd(tree_.generateFileHash(path), path);
@@ -126,13 +126,16 @@ private:
 
     bool isUnchanged(std::wstring const& path, ItemVersion const& version, StateEntry& entry)
     {
-        std::time_t const time = version.time.tv_sec;
-        bool const isSecondOver = time < Clock::now();
+        std::time_t const readAt = Clock::now();
         if (!isAsRecorded(path, version, entry))
             return false;
-        // From now on the time will tell, and the content needn't be read again.
-        if (time != entry.time && isSecondOver) {
-            entry.time = time;
+        // From now on what the disk says will tell, and the text needn't be read again.
+        if (!isUntouched(version, entry.seen) && isSettled(version, readAt)) {
+            noteLook(entry, version, readAt);
+            pair_.dirty = true;
+        }
+        if (isHashedInPart(path, version) && !entry.checkSum) {
+            entry.checkSum = pair_.copyHandler->checkSumOf(pair_.dest.pathFor(tree_.changeKey(path, false), false));
             pair_.dirty = true;
         }
         return true;
@@ -239,9 +242,7 @@ private:
         bool const isFolder = entry.isFolder();
         std::wstring key = tree_.changeKey(path, isFolder);
         if (!tree_.changes.contains(key))
-            deletions_.try_emplace(
-                std::move(key),
-                SyncObject{true, since, path, entry.hash, isFolder, {ItemKind::none, {entry.time, 0}, 0}});
+            deletions_.try_emplace(std::move(key), SyncObject{true, since, path, isFolder, {}, entry});
     }
 
     ScanResult deliver()
@@ -249,12 +250,12 @@ private:
         ScanResult found;
         for (auto const& [key, deletion] : deletions_) {
             SYNCPAIR_DEBUG("scanForDeletes() DELETE %s, %s", nativeFromWide(deletion.fullPath).c_str(),
-                           nativeFromWide(deletion.hash).c_str());
+                           nativeFromWide(deletion.recorded.hash).c_str());
             pair_.dirty = true;
             if (!deletion.isFolder)
-                tree_.fileRenames.putRenameHashDel(deletion.hash, deletion.fullPath);
+                tree_.fileRenames.putRenameHashDel(deletion.recorded.hash, deletion.fullPath);
             else if (!tree_.isEncrypted)
-                tree_.folderRenames.putRenameHashDel(deletion.hash, deletion.fullPath);
+                tree_.folderRenames.putRenameHashDel(deletion.recorded.hash, deletion.fullPath);
             ++(deletion.isFolder ? found.foldersDeleted : found.deleted);
         }
         tree_.changes.merge(deletions_);

@@ -128,10 +128,18 @@ void recordWhatIsAlike(Tree& source, std::deque<std::wstring>& folders, Tree& de
     }
 }
 
-void writeLines(StateList const& list, std::ostream& out)
+void writeLines(StateList const& list, std::string (*lineOf)(std::wstring_view, StateEntry const&), std::ostream& out)
 {
     for (auto const& [path, entry] : list)
-        out << stateLine(path, entry);
+        out << lineOf(path, entry);
+}
+
+void readSeen(PairParts& pair)
+{
+    boost::filesystem::ifstream lines(pair.stateFiles.seen(), std::ios::binary);
+    for (std::string line; std::getline(lines, line);)
+        for (Tree* const tree : pair.trees())
+            readSeenLine(line, tree->states);
 }
 
 void saveDiskOf(std::wstring const& folder)
@@ -165,6 +173,7 @@ void loadStateFromDisk(PairParts& pair)
         for (std::string line; std::getline(lines, line);)
             readStateLine(line, tree->folder, tree->states);
     }
+    readSeen(pair);
     replaySteps(pair);
     forgetWhatOneListKnows(pair);
 }
@@ -213,8 +222,8 @@ void writeStateLists(PairParts& pair)
             root = found;
         rootsFile.stream() << root.fileSystem << ' ' << root.inode << '\n';
     }
-    writeLines(pair.source.states, sourceList.stream());
-    writeLines(pair.dest.states, destList.stream());
+    writeLines(pair.source.states, stateLine, sourceList.stream());
+    writeLines(pair.dest.states, stateLine, destList.stream());
     std::array const replacements{&rootsFile, &sourceList, &destList};
     std::ranges::for_each(replacements, &Replacement::finish);
     // A file that can't be copied looks new in every cycle. That alone mustn't keep the disks busy all day.
@@ -229,6 +238,12 @@ void writeStateLists(PairParts& pair)
         destList.putInPlace(true);
         pair.lastStateWrite = localTime();
     }
+    Replacement seen(files.seen());
+    for (Tree const* const tree : pair.trees())
+        writeLines(tree->states, seenLine, seen.stream());
+    seen.finish();
+    if (seen.isNew())
+        seen.putInPlace();
     boost::system::error_code missing;
     boost::filesystem::remove(files.steps(), missing);
     pair.dirty = false;

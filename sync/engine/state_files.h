@@ -16,6 +16,8 @@ public:
 
     boost::filesystem::path const& folder() const { return folder_; }
     boost::filesystem::path list(bool isEncrypted) const { return file(isEncrypted ? "_1.txt" : "_0.txt"); }
+    // What the disks said of the files when somebody last looked. Without it the times alone tell what has changed.
+    boost::filesystem::path seen() const { return file("_seen.txt"); }
     // Notes about the folders themselves, about the disks in them, and about steps that the lists don't know yet.
     boost::filesystem::path roots() const { return file("_roots.txt"); }
     boost::filesystem::path disks() const { return file("_disks.txt"); }

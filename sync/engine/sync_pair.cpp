@@ -244,11 +244,13 @@ void SyncPair::renewContainers(std::wstring const& folder, std::function<void()>
     renew();
     bool isAnyNew = false;
     for (auto const& [path, before] : unchanged) {
+        ItemVersion const now = ItemVersion::at(path);
         std::wstring hash = dest.generateFileHash(path);
-        std::wstring& recorded = dest.states[path].hash;
-        if (hash == recorded || !isSameTime(ItemVersion::at(path).time, before.time))
+        StateEntry& entry = dest.states[path];
+        if (hash == entry.hash || !isSameTime(now.time, before.time))
             continue;
-        recorded = std::move(hash);
+        entry.hash = std::move(hash);
+        entry.seen = now;
         isAnyNew = true;
     }
     if (isAnyNew)

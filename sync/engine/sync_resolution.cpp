@@ -53,6 +53,8 @@ public:
 
     void resolve(SyncObject change1, SyncObject change2)
     {
+        dateByText(tree1_, change1);
+        dateByText(tree2_, change2);
         change1.isUndated |= wasMoved(tree1_, change1);
         change2.isUndated |= wasMoved(tree2_, change2);
         bool const isAnyBack = tree1_.isBack(change1) || tree2_.isBack(change2);
@@ -67,12 +69,12 @@ public:
             return;
         }
         std::time_t const lead = leadOf(change1, change2);
-        if (lead > 0)
-            carryOver(tree1_, change1, tree2_);
-        else if (lead < 0)
-            carryOver(tree2_, change2, tree1_);
-        else
+        if (lead == 0)
             settleSameSecond(change1, change2);
+        else if (lead > 0 && !carryOver(tree1_, change1, tree2_))
+            reportFailure(change1);
+        else if (lead < 0 && !carryOver(tree2_, change2, tree1_))
+            reportFailure(change2);
     }
 
     // After each change, whatever came of it.
@@ -103,6 +105,15 @@ private:
         SyncObject deletion;
         Tree* to;
     };
+
+    // Cloud clients date what they download as they like, but a container knows when its text was saved.
+    void dateByText(Tree const& tree, SyncObject& change) const
+    {
+        if (!tree.isEncrypted || change.deletion || change.isFolder || tree.isStray(change))
+            return;
+        if (std::optional<timespec> const time = pair_.copyHandler->savedAt(change.fullPath))
+            change.timestamp = time->tv_sec;
+    }
 
     // A text that was in another place before has brought its own time along.
     bool wasMoved(Tree const& tree, SyncObject const& change) const
@@ -193,7 +204,7 @@ private:
     bool removeOtherKind(Tree& from, SyncObject const& change, Tree& to)
     {
         std::wstring const key = keyBelow(from.folder, change.fullPath, change.isFolder);
-        SyncObject const old{true, 0, from.pathFor(key, !change.isFolder), {}, !change.isFolder};
+        SyncObject const old{true, 0, from.pathFor(key, !change.isFolder), !change.isFolder};
         std::wstring const oldTarget = to.pathFor(key, old.isFolder);
         auto const state = to.states.find(oldTarget);
         if (state == to.states.end() || state->second.isFolder() != old.isFolder || from.isBack(old))

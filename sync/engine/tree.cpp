@@ -67,7 +67,7 @@ void Tree::noteReturn(SyncObject const& change)
 bool Tree::isAsKnown(std::wstring const& path, ItemVersion const& now) const
 {
     if (SyncObject const* const change = changeOf(path))
-        return now == change->version;
+        return isUntouched(now, change->version);
     auto const state = states.find(path);
     return state != states.end() && isAsRecorded(path, now, state->second);
 }

@@ -1,8 +1,11 @@
 #include "stand_in_handler.h"
 
+#include "helpers/temporary_folder.h"
 #include "support/clock.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
+
+#include <Brimcore/codecs/zip_cipher.h>
 
 #include <boost/filesystem/fstream.hpp>
 #include <boost/filesystem/operations.hpp>
@@ -97,6 +100,12 @@ std::optional<timespec> StandInHandler::savedAt(std::wstring const& container)
     std::time_t time = 0;
     boost::filesystem::ifstream(boost::filesystem::path(container)) >> number >> time;
     return time == 0 ? std::nullopt : std::optional(timespec{time, 0});
+}
+
+std::optional<std::uint32_t> StandInHandler::checkSumOf(std::wstring const& container)
+{
+    std::string const text = textIn(readFile(boost::filesystem::path(container).native()));
+    return ~zucrc32(reinterpret_cast<std::uint8_t const*>(text.data()), static_cast<std::uint32_t>(text.size()), ~0U);
 }
 
 std::string StandInHandler::containerOf(std::string_view text, std::mt19937& random, std::time_t savedAt)

@@ -33,6 +33,7 @@ public:
     std::wstring removeExtension(std::wstring path) override;
     bool mayRename(std::wstring from, std::wstring to) override;
     std::optional<timespec> savedAt(std::wstring const& container) override;
+    std::optional<std::uint32_t> checkSumOf(std::wstring const& container) override;
 
     // For a test that plays another device.
     static std::string containerOf(std::string_view text, std::mt19937& random, std::time_t savedAt = 0);
