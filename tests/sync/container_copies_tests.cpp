@@ -673,6 +673,24 @@ TEST_F(ContainerTest, ADownloadIsLeftToTheCloudClient)
     }
     EXPECT_FALSE(copy(outside / ".text.daxel.part", inside / ".text.daxel.part"));
     EXPECT_TRUE(fs::exists(outside / ".text.daxel.part"));
+
+    // Whole, it waits until the client has checked it. A user who takes an extension away has no such names.
+    constexpr struct {
+        char const* name;
+        bool isDownload;
+    } finished[] = {
+        {"text.daxel.part", true},
+        {"text.daxel~", true},
+        {"text.1700000000.daxel_conflict.daxel.part", true},
+        {"text.1700000000.daxel_conflict", false},
+        {"text.daxel.1700000000.daxel_conflict", false},
+    };
+    for (auto const& [name, isDownload] : finished) {
+        save(outside / name, container);
+        EXPECT_FALSE(copy(outside / name, inside / name));
+        EXPECT_EQ(fs::exists(outside / name), isDownload) << name;
+        EXPECT_EQ(fs::exists(outside / (std::string(name) + ".daxel")), !isDownload) << name;
+    }
 }
 
 // The two folders are on different disks, and somebody is still writing to the wrong one.
