@@ -12,6 +12,9 @@
 #include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <string>
 #include <string_view>
 
@@ -138,6 +141,30 @@ void encrypt(std::wstring_view file, std::wstring_view archive, char const* pass
     writer->save(job.context);
 }
 
+void update(wchar_t const* archive, std::wstring_view metaFile, bool keepsComment)
+{
+    OneFileJob const job{ZU_PROGRESS_ADD_FILE, ZU_PROGRESS_LOAD_DIRECTORY};
+    ZuPtr<ZuItemOptions> const options = itemOptions(ZU_PATH_NAME_ONLY, deflated, ZU_ENCRYPT_NONE);
+    options->setOverwrite(ZU_OVERWRITE_ALWAYS);
+    ZuPtr<ZuDelayArchive> const editable =
+        zuOpenDelayFile(job.session, job.context, archive, ZU_ARCHIVE_DETECT, zuCreateArchiveOptions(ZU_ARCHIVE_ZIP));
+    add(job, *editable, metaFile, *options);
+    if (!keepsComment)
+        editable->setComment(L"");
+    editable->save(job.context, archive, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+}
+
+// Gives a ZIP archive a comment. Without one, it ends in the two bytes for the comment's length.
+void appendComment(std::filesystem::path const& archive, std::size_t length)
+{
+    std::fstream stream(archive, std::ios::binary | std::ios::in | std::ios::out);
+    stream.seekp(-2, std::ios::end);
+    stream.put(static_cast<char>(length)).put(static_cast<char>(length >> 8)) << std::string(length, ' ');
+    stream.close();
+    if (!stream)
+        throw ZuException(ZuStatus::writingFailed);
+}
+
 void encryptInPlace(std::wstring_view file, std::wstring_view archive, char const* password, std::wstring_view metaFile,
                     int compressFlag, ZU_PATH_STORE storage)
 {
@@ -164,6 +191,20 @@ int makeContainer(std::wstring const& file, std::wstring const& container, std::
                   std::wstring const& assetEntry, int compressFlag)
 {
     return resultOf([&] { encrypt(file, container, password.c_str(), assetEntry, compressFlag, ZU_PATH_NAME_ONLY); });
+}
+
+int replaceAssetEntry(std::wstring const& container, std::wstring const& assetEntry)
+{
+    return resultOf([&] {
+        constexpr std::uintmax_t longestComment = 0xffff;
+        std::filesystem::path const file = nativeFromWide(container);
+        std::uintmax_t const before = std::filesystem::file_size(file);
+        update(container.c_str(), assetEntry, false);
+        // Larger each time: the client may only come to look after the second change.
+        std::uintmax_t const missing = before + 1 - std::min(before + 1, std::filesystem::file_size(file));
+        if (missing != 0 && missing <= longestComment)
+            appendComment(file, missing);
+    });
 }
 
 } // namespace Daxel
@@ -204,13 +245,7 @@ int zip_update_meta_w(wchar_t const* archive, wchar_t const* metaFile)
 {
     return resultOf([&] {
         zuInitLocale(true);
-        OneFileJob const job{ZU_PROGRESS_ADD_FILE, ZU_PROGRESS_LOAD_DIRECTORY};
-        ZuPtr<ZuItemOptions> const options = itemOptions(ZU_PATH_NAME_ONLY, deflated, ZU_ENCRYPT_NONE);
-        options->setOverwrite(ZU_OVERWRITE_ALWAYS);
-        ZuPtr<ZuDelayArchive> const editable = zuOpenDelayFile(job.session, job.context, archive, ZU_ARCHIVE_DETECT,
-                                                               zuCreateArchiveOptions(ZU_ARCHIVE_ZIP));
-        add(job, *editable, textOr(metaFile), *options);
-        editable->save(job.context, archive, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+        update(archive, textOr(metaFile), true);
     });
 }
 

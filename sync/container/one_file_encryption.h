@@ -8,4 +8,8 @@ namespace Daxel {
 int makeContainer(std::wstring const& file, std::wstring const& container, std::string const& password,
                   std::wstring const& assetEntry, int compressFlag);
 
+// Puts an asset entry into a container, in place of the old one. The container gets another size by that, whatever its
+// entries hold: cloud clients that know a file by its time and size would miss the change.
+int replaceAssetEntry(std::wstring const& container, std::wstring const& assetEntry);
+
 } // namespace Daxel

@@ -2,7 +2,7 @@
 #include "container/crypto_copy_handler.h"
 #include "container/handler_log.h"
 #include "container/one_file_decryption.h"
-#include "container/one_file_zip.h"
+#include "container/one_file_encryption.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
 #include "support/private_folder.h"
@@ -110,7 +110,7 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
     writeFile(entryFile, text.str());
     // The cloud client may write to the container at any moment, and would lose to a change made in place.
     std::filesystem::copy_file(container.native(), changed.native());
-    int const status = zip_update_meta_w(changed.wstring().c_str(), entryFile.wstring().c_str());
+    int const status = replaceAssetEntry(changed.wstring(), entryFile.wstring());
     COPYHANDLER_DEBUG("insertAssetsIntoDaxel() status %d", status);
     return status == 0 && deliverCopy(changed, before, container, before);
 }
