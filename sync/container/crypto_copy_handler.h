@@ -95,7 +95,8 @@ public:
     void getArchivePassword(boost::filesystem::path const& container, std::string& password) const;
 
     // Re-keying: how many containers below the folder now open with this key alone; -1 when that isn't a folder, or
-    // lies in the inside folder.
+    // lies in the inside folder. Where the reference still stands for another key, only the containers of that one are
+    // changed.
     int changeAssetKey(std::wstring const& folder, std::string const& assetId, int sequence, std::string const& key);
     // Takes references and their keys. Adds them to the assets of the container, or replaces those.
     bool insertAssetsIntoDaxel(boost::filesystem::path const& container, std::map<std::string, std::string> assets,

@@ -51,13 +51,23 @@ int CryptoSyncCopyHandler::changeAssetKey(std::wstring const& folder, std::strin
     boost::system::error_code error;
     if (!exists(boost::filesystem::path(folder), error) || isInsideFolder(folder))
         return -1;
+    std::string const reference = assetId + ':' + std::to_string(sequence);
+    // A key that was set wrongly is corrected like this. Other folders may have keys of their own, and keep them.
+    SecretString former;
+    bool const isCorrection = getPasswordForAsset(reference, former) && former != key;
+    auto const isMeant = [&](boost::filesystem::path const& container) {
+        std::vector<std::string> const assets = getPasswordFromMeta(container).assets;
+        return !isCorrection || (!assets.empty() && assets.back() == reference);
+    };
     int changed = 0;
     // All of them first: each changed container is a new entry of its folder.
     for (std::string const& container : containersBelow(nativeFromWide(absolutePath(folder)))) {
         ProcessExit::interruptionPoint();
         try {
+            if (!isMeant(container))
+                continue;
             std::map<std::string, std::string> assets;
-            assets[assetId + ':' + std::to_string(sequence)] = key;
+            assets[reference] = key;
             changed += insertAssetsIntoDaxel(container, std::move(assets), true);
         } catch (std::exception const& failure) {
             COPYHANDLER_DEBUG("changeAssetKey() %s", failure.what());

@@ -636,6 +636,33 @@ TEST_F(PairOfContainers, TheCloudClientKeepsItsOwnFiles)
     EXPECT_TRUE(fs::exists(outside / ".profile.daxel"));
 }
 
+// As daxsync.h tells hosts to do it. Another device has had the right key all the time, and the team's was never wrong.
+TEST_F(PairOfContainers, AWrongKeyIsCorrected)
+{
+    Clock::sleep = [](auto) {};
+    for (char const* const name : {"mine", "Team/ours"})
+        save(inside / name, name);
+    copies->setAssetKey("me", 1, "mistyped", L"");
+    copies->setAssetKey("team", 1, "their key", L"Team");
+    start();
+    pair.syncCycle();
+    save(folder / "theirs", "theirs");
+    handler.setInsideFolder(folder.path().wstring());
+    ASSERT_TRUE(copy(folder / "theirs", outside / "theirs"));
+    pair.syncCycle();
+    EXPECT_FALSE(fs::exists(inside / "theirs"));
+
+    pair.renewContainers(outside.wstring(),
+                         [&] { EXPECT_EQ(copies->changeAssetKey(outside.wstring(), "me", 1, key), 1); });
+    copies->setAssetKey("me", 1, key, L"");
+    pair.syncCycle();
+    EXPECT_EQ(readFile(inside / "theirs"), "theirs");
+    setFolders(handler);
+    EXPECT_TRUE(copy(outside / "mine.daxel", inside / "from another device"));
+    EXPECT_TRUE(copies->savedAt((outside / "Team/ours.daxel").wstring()));
+    EXPECT_FALSE(handler.savedAt((outside / "Team/ours.daxel").wstring()));
+}
+
 TEST_F(PairOfContainers, AMovedFileGetsTheKeyOfItsNewFolder)
 {
     Clock::sleep = [](auto) {};
