@@ -14,6 +14,7 @@
 #include <boost/property_tree/ptree_fwd.hpp>
 
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -123,7 +124,11 @@ private:
     // Another participant has saved it under a key that the host doesn't know either, so nobody here can have read it.
     bool isLocked(boost::filesystem::path const& container);
 
+    // Once, while it stays like that: the engine tries again in every cycle.
+    void reportUnreadable(boost::filesystem::path const& container, std::string const& reason);
+
     DiskRefusals refusals;
+    std::set<std::string> unreadable;
 };
 
 } // namespace Daxel

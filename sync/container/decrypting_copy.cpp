@@ -33,18 +33,18 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
     }
 
     ArchiveAccess access = getPasswordFromMeta(source);
-    if (access.password.empty()) {
-        if (!cbRegistered)
-            return false;
+    std::string const asset = access.assets.empty() ? std::string() : access.assets.front();
+    if (access.password.empty() && cbRegistered) {
         COPYHANDLER_DEBUG("copyDecrypt() key not found, going to callback");
         SecretString key;
-        if (!askForKey(access.assets.empty() ? std::string() : access.assets.front(), key)) {
+        if (askForKey(asset, key))
+            access = getPasswordFromMeta(source);
+        else
             COPYHANDLER_DEBUG("copyDecrypt() no key found, can't encrypt for now");
-            return false;
-        }
-        access = getPasswordFromMeta(source);
-        if (access.password.empty())
-            return false;
+    }
+    if (access.password.empty()) {
+        reportUnreadable(source, asset.empty() ? "It has no list of keys" : "There is no key " + asset);
+        return false;
     }
 
     PrivateFolder const folder(genTempPath(destination.wstring()));
@@ -55,15 +55,23 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
     try {
         int const status = extractEncryptedFile(source.wstring(), file.wstring(), access.password);
         if (status != 0) {
-            COPYHANDLER_DEBUG("copyDecrypt() Couldn't decrypt archive %s, status %d", source.c_str(), status);
             throwRefusal(status, source);
+            reportUnreadable(source, "It is damaged, or " + access.assets.back() + " has another key here, status " +
+                                         std::to_string(status));
             return false;
         }
+        unreadable.erase(source.native());
         return deliverCopy(file, sourceBefore, target, targetBefore);
     } catch (boost::system::system_error const& error) {
         refusals.note(error, sourceBefore, file, target);
         throw;
     }
+}
+
+void CryptoSyncCopyHandler::reportUnreadable(boost::filesystem::path const& container, std::string const& reason)
+{
+    if (unreadable.insert(container.native()).second)
+        COPYHANDLER_ERROR("Could not decrypt %s: %s", container.c_str(), reason.c_str());
 }
 
 std::optional<timespec> CryptoSyncCopyHandler::savedAt(std::wstring const& container)

@@ -2,6 +2,7 @@
 #include "engine/sync_pair.h"
 #include "helpers/full_disk.h"
 #include "killed_process.h"
+#include "support/log.h"
 #include "support/private_folder.h"
 
 #include <log4cplus/logger.h>
@@ -661,6 +662,25 @@ TEST_F(PairOfContainers, AWrongKeyIsCorrected)
     EXPECT_TRUE(copy(outside / "mine.daxel", inside / "from another device"));
     EXPECT_TRUE(copies->savedAt((outside / "Team/ours.daxel").wstring()));
     EXPECT_FALSE(handler.savedAt((outside / "Team/ours.daxel").wstring()));
+}
+
+// On a second device that lacks the first one's key, the log is where people look.
+TEST_F(PairOfContainers, WhatNoKeyOpensIsReportedOnce)
+{
+    Clock::sleep = [](auto) {};
+    save(inside / "a", "text");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    fs::remove(inside / "a");
+    copies->clearAssets();
+    start();
+    Log::init(boostPath(folder.path()));
+    for (int cycle = 0; cycle < 3; ++cycle)
+        pair.syncCycle();
+    log4cplus::Logger::getRoot().removeAllAppenders();
+    std::string const log = readFile(folder / "syncpair.log");
+    std::size_t const line = log.find("There is no key me:1");
+    EXPECT_NE(line, log.npos) << log;
+    EXPECT_EQ(log.find("There is no key", line + 1), log.npos) << log;
 }
 
 TEST_F(PairOfContainers, AMovedFileGetsTheKeyOfItsNewFolder)
