@@ -20,6 +20,8 @@
 
 namespace Daxel {
 
+class OpenContainer;
+
 class CryptoSyncCopyHandler : public ISyncCopyHandler {
 public:
     bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) override;
@@ -83,13 +85,12 @@ public:
     };
 
     // The asset entry of a container.
-    static void writeAssetFile(boost::filesystem::path const& file, std::string const& reference,
-                               std::string const& wrappedPassword);
+    static std::string assetEntryOf(std::string const& reference, std::string const& wrappedPassword);
     // Throws a boost::filesystem::filesystem_error.
     static void writeFile(boost::filesystem::path const& file, std::string const& text);
     // Leaves the entry as it is when the container has none that can be read. Throws a
     // boost::filesystem::filesystem_error when the rights are lacking.
-    void getZipMetaJSON(boost::filesystem::path const& container, boost::property_tree::ptree& entry) const;
+    static void getZipMetaJSON(OpenContainer& container, boost::property_tree::ptree& entry);
     ArchiveAccess getPasswordFromMeta(boost::filesystem::path const& container) const;
     ArchiveAccess getPasswordFromMeta(boost::property_tree::ptree const& entry) const;
     // Empties the password when there is none to be had.
@@ -115,11 +116,12 @@ public:
 
 private:
     std::wstring folderKey(std::wstring const& folder) const;
+    std::string assetOfFile(std::wstring const& path) const;
     // Of the deepest folder above the path that has one, or empty.
     std::string assetOfFolders(std::wstring const& path) const;
     bool askForKey(std::string const& reference, SecretString& key);
     // Asks the host, too, when there is an asset to ask for.
-    ArchiveAccess findAccess(boost::filesystem::path const& container);
+    ArchiveAccess findAccess(OpenContainer& container);
     bool findKey(std::string const& asset, SecretString& key);
     // Another participant has saved it under a key that the host doesn't know either, so nobody here can have read it.
     bool isLocked(boost::filesystem::path const& container);

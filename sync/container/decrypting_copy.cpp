@@ -1,6 +1,6 @@
 #include "container/crypto_copy_handler.h"
 #include "container/handler_log.h"
-#include "container/one_file_decryption.h"
+#include "container/open_container.h"
 #include "support/disk_refusals.h"
 #include "support/file_copies.h"
 #include "support/private_folder.h"
@@ -32,29 +32,24 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
         return false;
     }
 
-    ArchiveAccess access = getPasswordFromMeta(source);
-    std::string const asset = access.assets.empty() ? std::string() : access.assets.front();
-    if (access.password.empty() && cbRegistered) {
-        COPYHANDLER_DEBUG("copyDecrypt() key not found, going to callback");
-        SecretString key;
-        if (askForKey(asset, key))
-            access = getPasswordFromMeta(source);
-        else
-            COPYHANDLER_DEBUG("copyDecrypt() no key found, can't encrypt for now");
-    }
+    OpenContainer container(source);
+    ArchiveAccess const access = findAccess(container);
     if (access.password.empty()) {
-        reportUnreadable(source, asset.empty() ? "It has no list of keys" : "There is no key " + asset);
+        SecretString none;
+        if (access.assets.empty() && cbRegistered)
+            askForKey({}, none);
+        reportUnreadable(source,
+                         access.assets.empty() ? "It has no list of keys" : "There is no key " + access.assets.front());
         return false;
     }
 
     PrivateFolder const folder(genTempPath(destination.wstring()));
     boost::filesystem::path const file = folder.path() / "file";
-    EncryptedFileFacts facts;
-    readFacts(source.wstring(), facts);
+    OpenContainer::FileFacts facts;
+    container.readFacts(facts);
     refusals.foresee(sourceBefore, facts.size, file, target);
     try {
-        int const status = extractEncryptedFile(source.wstring(), file.wstring(), access.password);
-        if (status != 0) {
+        if (int const status = container.extract(file, access.password)) {
             throwRefusal(status, source);
             reportUnreadable(source, "It is damaged, or " + access.assets.back() + " has another key here, status " +
                                          std::to_string(status));
@@ -77,9 +72,9 @@ void CryptoSyncCopyHandler::reportUnreadable(boost::filesystem::path const& cont
 std::optional<timespec> CryptoSyncCopyHandler::savedAt(std::wstring const& container)
 {
     try {
-        EncryptedFileFacts facts;
-        if (isPasswordOf(container, findAccess(container).password) && readFacts(container, facts) == 0 &&
-            facts.savedAt > 0)
+        OpenContainer opened(container);
+        OpenContainer::FileFacts facts;
+        if (opened.opensWith(findAccess(opened).password) && opened.readFacts(facts) == 0 && facts.savedAt > 0)
             return timespec{facts.savedAt, 0};
     } catch (boost::system::system_error const& error) {
         COPYHANDLER_DEBUG("savedAt() %s", error.what());

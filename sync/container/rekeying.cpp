@@ -1,8 +1,8 @@
 #include "container/asset_entry.h"
 #include "container/crypto_copy_handler.h"
 #include "container/handler_log.h"
-#include "container/one_file_decryption.h"
 #include "container/one_file_encryption.h"
+#include "container/open_container.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
 #include "support/private_folder.h"
@@ -84,10 +84,11 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
         keys.try_emplace(reference, key);
     ItemVersion const before = ItemVersion::at(container.native());
     boost::property_tree::ptree entry;
-    getZipMetaJSON(container, entry);
+    OpenContainer opened(container);
+    getZipMetaJSON(opened, entry);
     SecretString password(getPasswordFromMeta(entry).password);
     // A wrong key gives a password too. Wrapped anew, that would take the place of the only right one.
-    if (password.empty() || !isPasswordOf(container.wstring(), password)) {
+    if (password.empty() || !opened.opensWith(password)) {
         COPYHANDLER_DEBUG("insertAssetsIntoDaxel() no key for %s", container.c_str());
         return false;
     }

@@ -61,8 +61,8 @@ bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sou
         fail("Could not set the time", finished, target, {errno, std::generic_category()});
     ItemVersion const ready = ItemVersion::at(finished.native());
     bool isUnchanged = true;
-    std::error_code const error =
-        replaceFile(finished.native(), target.native(), {.replace = bool(targetBefore), .keepMode = true}, [&] {
+    std::error_code const error = replaceFile(
+        finished.native(), target.native(), {.replace = bool(targetBefore), .keepMode = bool(targetBefore)}, [&] {
             isUnchanged = ItemVersion::at(target.native()) == targetBefore && isStill(finished, ready);
             return isUnchanged;
         });

@@ -59,14 +59,11 @@ TEST_F(AssetEntry, GivesThePasswordToTheFirstKnownKey)
 
 TEST_F(AssetEntry, IsWrittenSoThatEveryReaderUnderstandsIt)
 {
-    boost::filesystem::path const file = boostPath(folder / "entry");
-    CryptoSyncCopyHandler::writeAssetFile(file, "a1:3", "00ff");
-    EXPECT_EQ(readFile(file.native()), R"({"assets":[{"a1:3":"00ff"}]})");
+    EXPECT_EQ(CryptoSyncCopyHandler::assetEntryOf("a1:3", "00ff"), R"({"assets":[{"a1:3":"00ff"}]})");
 
     std::string const odd = "a\"b\\c\n\x1f/\xc3\xa4.d:1";
     handler.setAssetKey(CryptoSyncCopyHandler::removeSequence(odd), 1, "odd", L"");
-    CryptoSyncCopyHandler::writeAssetFile(file, odd, wrap("odd"));
-    auto const access = read(readFile(file.native()));
+    auto const access = read(CryptoSyncCopyHandler::assetEntryOf(odd, wrap("odd")));
     EXPECT_EQ(access.assets, Assets{odd});
     EXPECT_EQ(access.password, "the archive's password");
 
