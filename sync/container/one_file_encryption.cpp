@@ -20,6 +20,7 @@
 #include <string>
 #include <string_view>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace Daxel {
 
@@ -152,6 +153,8 @@ void addText(OneFileJob const& job, ZuCreateArchive& archive, std::wstring const
 {
     ZuStat stat(name.c_str(), ZuStatField::name | ZuStatField::modifyDate | ZuStatField::accessDate);
     stat.setAttributes((S_IFREG | 0644U) << 16);
+    stat.setUserID(geteuid());
+    stat.setGroupID(getegid());
     stat.setSize(text.size());
     ZuPtr<ZuStream> const data =
         zuCreateMemoryStream(reinterpret_cast<unsigned char*>(text.data()), static_cast<unsigned int>(text.size()));

@@ -7,9 +7,12 @@
 #include <Brimcore/foundation/file_system.h>
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <boost/filesystem/operations.hpp>
+
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 #include <utility>
 
 namespace Daxel {
@@ -35,13 +38,13 @@ private:
     SecretString password_;
 };
 
-// Made with its rights, as far as the umask grants them.
-ZuPtr<ZuStream> newFile(boost::filesystem::path const& path, mode_t rights)
+// Made like this, it gets its rights as far as the umask grants them.
+void createFile(boost::filesystem::path const& path, mode_t rights)
 {
     int const descriptor = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, rights);
     if (descriptor < 0)
         throw ZuFileException(statusOfSystemError(errno), path.wstring().c_str(), errno);
-    return zuCreateFileStreamFromDescriptor(descriptor, 0, 0, 0, "w");
+    close(descriptor);
 }
 
 } // namespace
@@ -96,10 +99,15 @@ int OpenContainer::extract(boost::filesystem::path const& target, std::string co
         if (!isEncrypted && item->getSize() != 0)
             throw ZuException(ZuStatus::notAuthentic);
         mode_t const rights = item->getAttributes() >> 16 & ACCESSPERMS;
-        ZuPtr<ZuStream> const file = newFile(target, rights ? rights : DEFFILEMODE);
-        if (isEncrypted)
+        createFile(target, rights ? rights | S_IWUSR : DEFFILEMODE);
+        if (isEncrypted) {
+            ZuPtr<ZuStream> const file =
+                zuCreateFileStream(target.wstring().c_str(), ZuFileAccess::write, 0, ZuFileDisposition::openExisting);
             decrypt(item, file, password);
-        file->close();
+            file->close();
+        }
+        if (rights && !(rights & S_IWUSR))
+            permissions(target, boost::filesystem::remove_perms | boost::filesystem::owner_write);
     });
 }
 

@@ -58,7 +58,7 @@ void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
     if (isNewer(plain, stray))
         moveWithoutReplacing(source, target + conflictSuffix());
     else
-        deliverCopy(source, stray, target, plain);
+        deliverCopy(source, stray, target, plain, true);
 }
 
 bool CryptoSyncCopyHandler::copyDir(boost::filesystem::path, boost::filesystem::path destination)
