@@ -3,7 +3,7 @@
 #include "container/crypto_copy_handler.h"
 #include "container/crypto_helper.h"
 #include "container/handler_log.h"
-#include "container/one_file_decryption.h"
+#include "container/open_container.h"
 #include "support/disk_refusals.h"
 
 #include <boost/filesystem/exception.hpp>
@@ -87,10 +87,9 @@ bool parseAssetEntry(std::string const& text, boost::property_tree::ptree& entry
     }
 }
 
-void CryptoSyncCopyHandler::writeAssetFile(boost::filesystem::path const& file, std::string const& reference,
-                                           std::string const& wrappedPassword)
+std::string CryptoSyncCopyHandler::assetEntryOf(std::string const& reference, std::string const& wrappedPassword)
 {
-    writeFile(file, R"({"assets":[{")" + jsonText(reference) + R"(":")" + wrappedPassword + R"("}]})");
+    return R"({"assets":[{")" + jsonText(reference) + R"(":")" + wrappedPassword + R"("}]})";
 }
 
 void CryptoSyncCopyHandler::writeFile(boost::filesystem::path const& file, std::string const& text)
@@ -105,23 +104,23 @@ void CryptoSyncCopyHandler::writeFile(boost::filesystem::path const& file, std::
         throw boost::filesystem::filesystem_error("Could not write", file, {error, boost::system::system_category()});
 }
 
-void CryptoSyncCopyHandler::getZipMetaJSON(boost::filesystem::path const& container,
-                                           boost::property_tree::ptree& entry) const
+void CryptoSyncCopyHandler::getZipMetaJSON(OpenContainer& container, boost::property_tree::ptree& entry)
 {
     std::string text;
-    int const status = readAssetEntry(container.wstring(), text);
+    int const status = container.readAssetEntry(text);
     if (status == 0)
         parseAssetEntry(text, entry);
     else
         COPYHANDLER_DEBUG("getZipMetaJSON() status %d", status);
-    throwRefusal(status, container);
+    throwRefusal(status, container.path());
 }
 
 CryptoSyncCopyHandler::ArchiveAccess
 CryptoSyncCopyHandler::getPasswordFromMeta(boost::filesystem::path const& container) const
 {
+    OpenContainer opened(container);
     boost::property_tree::ptree entry;
-    getZipMetaJSON(container, entry);
+    getZipMetaJSON(opened, entry);
     return getPasswordFromMeta(entry);
 }
 
@@ -146,13 +145,16 @@ CryptoSyncCopyHandler::getPasswordFromMeta(boost::property_tree::ptree const& en
     return access;
 }
 
-CryptoSyncCopyHandler::ArchiveAccess CryptoSyncCopyHandler::findAccess(boost::filesystem::path const& container)
+CryptoSyncCopyHandler::ArchiveAccess CryptoSyncCopyHandler::findAccess(OpenContainer& container)
 {
-    ArchiveAccess access = getPasswordFromMeta(container);
+    boost::property_tree::ptree entry;
+    getZipMetaJSON(container, entry);
+    ArchiveAccess access = getPasswordFromMeta(entry);
+    if (access.assets.empty() || !access.password.empty() || !cbRegistered)
+        return access;
+    COPYHANDLER_DEBUG("findAccess() key not found, going to callback");
     SecretString key;
-    if (!access.assets.empty() && access.password.empty() && cbRegistered && askForKey(access.assets.front(), key))
-        access = getPasswordFromMeta(container);
-    return access;
+    return askForKey(access.assets.front(), key) ? getPasswordFromMeta(entry) : access;
 }
 
 void CryptoSyncCopyHandler::getArchivePassword(boost::filesystem::path const& container, std::string& password) const

@@ -1,9 +1,8 @@
-#include "container/asset_entry.h"
 #include "container/crypto_copy_handler.h"
 #include "container/crypto_helper.h"
 #include "container/handler_log.h"
-#include "container/one_file_decryption.h"
 #include "container/one_file_encryption.h"
+#include "container/open_container.h"
 #include "support/clock.h"
 #include "support/disk_refusals.h"
 #include "support/file_copies.h"
@@ -45,14 +44,13 @@ ItemVersion lastVersionOfItsSecond(boost::filesystem::path const& file)
 
 // Puts the source into the container. False when that can't be, or when it's gone by then: it would come back.
 bool packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
-                boost::filesystem::path const& container, std::string const& password,
-                boost::filesystem::path const& entry, int compressFlag)
+                boost::filesystem::path const& container, std::string const& password, std::string const& assetEntry,
+                int compressFlag)
 {
     for (bool isLastAttempt = false;; isLastAttempt = true) {
         // Made here, the container gets the mode of an ordinary new file.
         CryptoSyncCopyHandler::writeFile(container, {});
-        int const status =
-            makeContainer(source.wstring(), container.wstring(), password, entry.wstring(), compressFlag);
+        int const status = makeContainer(source.wstring(), container.wstring(), password, assetEntry, compressFlag);
         if (status != 0) {
             COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
             throwRefusal(status, source);
@@ -102,8 +100,9 @@ bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& 
 
 bool CryptoSyncCopyHandler::isLocked(boost::filesystem::path const& container)
 {
-    ArchiveAccess const access = findAccess(container);
-    return !access.assets.empty() && !isPasswordOf(container.wstring(), access.password);
+    OpenContainer opened(container);
+    ArchiveAccess const access = findAccess(opened);
+    return !access.assets.empty() && !opened.opensWith(access.password);
 }
 
 bool CryptoSyncCopyHandler::findKey(std::string const& asset, SecretString& key)
@@ -133,7 +132,7 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
         return false;
     }
 
-    std::string const asset = getAssetForPath(source);
+    std::string const asset = assetOfFile(absolutePath(source.wstring()));
     COPYHANDLER_DEBUG("copyEncrypt() assetid = %s", asset.c_str());
     SecretString key, password;
     if (asset.empty() || !findKey(asset, key))
@@ -144,12 +143,11 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
         return false;
 
     PrivateFolder const folder(genTempPathMetadata(destination.wstring()));
-    boost::filesystem::path const entry = folder.path() / assetEntryName, container = folder.path() / "container";
+    boost::filesystem::path const container = folder.path() / "container";
     constexpr int bestDeflation = 1032; // to one
     refusals.foresee(sourceBefore, sourceBefore.size / (compressFlag ? bestDeflation : 1), container, target);
     try {
-        writeAssetFile(entry, asset, wrapped);
-        if (!packAtRest(source, sourceBefore, container, password, entry, compressFlag))
+        if (!packAtRest(source, sourceBefore, container, password, assetEntryOf(asset, wrapped), compressFlag))
             return false;
         if (targetBefore.kind == ItemKind::file && isLocked(target))
             return replaceLocked(container, sourceBefore, target, targetBefore, folder.path() / "locked");

@@ -2,6 +2,7 @@
 #include "engine/sync_pair.h"
 #include "helpers/full_disk.h"
 #include "killed_process.h"
+#include "support/log.h"
 #include "support/private_folder.h"
 
 #include <log4cplus/logger.h>
@@ -635,6 +636,52 @@ TEST_F(PairOfContainers, TheCloudClientKeepsItsOwnFiles)
     EXPECT_TRUE(fs::exists(outside / ".profile.daxel"));
 }
 
+// As daxsync.h tells hosts to do it. Another device has had the right key all the time, and the team's was never wrong.
+TEST_F(PairOfContainers, AWrongKeyIsCorrected)
+{
+    Clock::sleep = [](auto) {};
+    for (char const* const name : {"mine", "Team/ours"})
+        save(inside / name, name);
+    copies->setAssetKey("me", 1, "mistyped", L"");
+    copies->setAssetKey("team", 1, "their key", L"Team");
+    start();
+    pair.syncCycle();
+    save(folder / "theirs", "theirs");
+    handler.setInsideFolder(folder.path().wstring());
+    ASSERT_TRUE(copy(folder / "theirs", outside / "theirs"));
+    pair.syncCycle();
+    EXPECT_FALSE(fs::exists(inside / "theirs"));
+
+    pair.renewContainers(outside.wstring(),
+                         [&] { EXPECT_EQ(copies->changeAssetKey(outside.wstring(), "me", 1, key), 1); });
+    copies->setAssetKey("me", 1, key, L"");
+    pair.syncCycle();
+    EXPECT_EQ(readFile(inside / "theirs"), "theirs");
+    setFolders(handler);
+    EXPECT_TRUE(copy(outside / "mine.daxel", inside / "from another device"));
+    EXPECT_TRUE(copies->savedAt((outside / "Team/ours.daxel").wstring()));
+    EXPECT_FALSE(handler.savedAt((outside / "Team/ours.daxel").wstring()));
+}
+
+// On a second device that lacks the first one's key, the log is where people look.
+TEST_F(PairOfContainers, WhatNoKeyOpensIsReportedOnce)
+{
+    Clock::sleep = [](auto) {};
+    save(inside / "a", "text");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    fs::remove(inside / "a");
+    copies->clearAssets();
+    start();
+    Log::init(boostPath(folder.path()));
+    for (int cycle = 0; cycle < 3; ++cycle)
+        pair.syncCycle();
+    log4cplus::Logger::getRoot().removeAllAppenders();
+    std::string const log = readFile(folder / "syncpair.log");
+    std::size_t const line = log.find("There is no key me:1");
+    EXPECT_NE(line, log.npos) << log;
+    EXPECT_EQ(log.find("There is no key", line + 1), log.npos) << log;
+}
+
 TEST_F(PairOfContainers, AMovedFileGetsTheKeyOfItsNewFolder)
 {
     Clock::sleep = [](auto) {};
@@ -672,6 +719,24 @@ TEST_F(ContainerTest, ADownloadIsLeftToTheCloudClient)
     }
     EXPECT_FALSE(copy(outside / ".text.daxel.part", inside / ".text.daxel.part"));
     EXPECT_TRUE(fs::exists(outside / ".text.daxel.part"));
+
+    // Whole, it waits until the client has checked it. A user who takes an extension away has no such names.
+    constexpr struct {
+        char const* name;
+        bool isDownload;
+    } finished[] = {
+        {"text.daxel.part", true},
+        {"text.daxel~", true},
+        {"text.1700000000.daxel_conflict.daxel.part", true},
+        {"text.1700000000.daxel_conflict", false},
+        {"text.daxel.1700000000.daxel_conflict", false},
+    };
+    for (auto const& [name, isDownload] : finished) {
+        save(outside / name, container);
+        EXPECT_FALSE(copy(outside / name, inside / name));
+        EXPECT_EQ(fs::exists(outside / name), isDownload) << name;
+        EXPECT_EQ(fs::exists(outside / (std::string(name) + ".daxel")), !isDownload) << name;
+    }
 }
 
 // The two folders are on different disks, and somebody is still writing to the wrong one.

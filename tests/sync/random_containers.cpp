@@ -8,7 +8,9 @@
 
 #include <cstring>
 #include <exception>
+#include <fcntl.h>
 #include <map>
+#include <sys/stat.h>
 #include <utility>
 
 namespace Daxel {
@@ -21,7 +23,10 @@ class StandInContainers : public RandomContainers {
 public:
     explicit StandInContainers(unsigned seed) : random_(seed), readsLate_(seed / 2 % 2 == 0) {}
 
-    std::string pack(std::string const& text) override { return StandInHandler::containerOf(text, random_); }
+    std::string pack(std::string const& text, std::time_t savedAt) override
+    {
+        return StandInHandler::containerOf(text, random_, savedAt);
+    }
     std::string unpack(std::string const& container) override { return StandInHandler::textIn(container); }
 
     ISyncCopyHandler* newHandler(fs::path const& inside, fs::path const& outside) override
@@ -96,9 +101,11 @@ public:
         device_.setAssetKey("me", 1, InterruptedHandler::key, L"");
     }
 
-    std::string pack(std::string const& text) override
+    std::string pack(std::string const& text, std::time_t savedAt) override
     {
         writeFile(temp_ / "in/a", text);
+        timespec const times[] = {{savedAt, 0}, {savedAt, 0}};
+        ::utimensat(AT_FDCWD, (temp_ / "in/a").c_str(), times, 0);
         device_.copyFile((temp_ / "in/a").native(), (temp_ / "out/a").native());
         std::string const container = readFile(temp_ / "out/a.daxel");
         texts_[container] = text;

@@ -154,6 +154,8 @@ void RandomUsers::copy(View& view)
     fs::path const source = pathOf(view.side, from), copy = pathOf(view.side, to);
     fs::copy_file(source, copy);
     bool const keepsTime = random(2) == 0 && !passesForKnown(view, from, to);
+    if (view.side == device && !keepsTime)
+        writeFile(copy, containers_.pack(view.own.at(from), now));
     setTime(copy, keepsTime ? ItemVersion::at(source.native()).time : timespec{now, ++saves_});
     sign(view.side, to);
 }
@@ -223,8 +225,11 @@ void RandomUsers::move(View& view)
             renamings_[view.side][item.first] = {newName, {}};
     });
     fs::rename(pathOf(view.side, from), pathOf(view.side, to));
-    for (fs::path const& save : saves)
+    for (fs::path const& save : saves) {
+        if (view.side == device)
+            writeFile(save, containers_.pack(containers_.unpack(readFile(save)), now));
         setTime(save, {now, ++saves_});
+    }
     sign(view.side, to);
 }
 
@@ -374,7 +379,7 @@ void RandomUsers::write(Side side, std::string const& name)
     fs::path const path = pathOf(side, name);
     std::string const text = "text " + std::to_string(++saves_);
     note((side == user ? "user saves " : "device saves ") + name + ": " + text);
-    writeFile(path, side == user ? text : containers_.pack(text));
+    writeFile(path, side == user ? text : containers_.pack(text, now));
     setTime(path, {now, saves_});
     ledger_.insert(text);
     sign(side, name);
