@@ -47,7 +47,8 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
     boost::filesystem::path const file = folder.path() / "file";
     OpenContainer::FileFacts facts;
     container.readFacts(facts);
-    refusals.foresee(sourceBefore, facts.size, file, target);
+    DiskRefusals::Copy const job{source, sourceBefore, file, target};
+    refusals.foresee(job, facts.size);
     try {
         if (int const status = container.extract(file, access.password)) {
             throwRefusal(status, source);
@@ -58,7 +59,7 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
         unreadable.erase(source.native());
         return deliverCopy(file, sourceBefore, target, targetBefore);
     } catch (boost::system::system_error const& error) {
-        refusals.note(error, sourceBefore, file, target);
+        refusals.note(job, error);
         throw;
     }
 }
@@ -74,7 +75,9 @@ std::optional<timespec> CryptoSyncCopyHandler::savedAt(std::wstring const& conta
     try {
         OpenContainer opened(container);
         OpenContainer::FileFacts facts;
-        if (opened.opensWith(findAccess(opened).password) && opened.readFacts(facts) == 0 && facts.savedAt > 0)
+        ArchiveAccess const access = findAccess(opened);
+        if (!access.password.empty() && opened.opensWith(access.password) && opened.readFacts(facts) == 0 &&
+            facts.savedAt > 0)
             return timespec{facts.savedAt, 0};
     } catch (boost::system::system_error const& error) {
         COPYHANDLER_DEBUG("savedAt() %s", error.what());

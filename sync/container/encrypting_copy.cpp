@@ -145,7 +145,8 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
     PrivateFolder const folder(genTempPathMetadata(destination.wstring()));
     boost::filesystem::path const container = folder.path() / "container";
     constexpr int bestDeflation = 1032; // to one
-    refusals.foresee(sourceBefore, sourceBefore.size / (compressFlag ? bestDeflation : 1), container, target);
+    DiskRefusals::Copy const job{source, sourceBefore, container, target};
+    refusals.foresee(job, sourceBefore.size / (compressFlag ? bestDeflation : 1));
     try {
         if (!packAtRest(source, sourceBefore, container, password, assetEntryOf(asset, wrapped), compressFlag))
             return false;
@@ -153,7 +154,7 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
             return replaceLocked(container, sourceBefore, target, targetBefore, folder.path() / "locked");
         return deliverCopy(container, sourceBefore, target, targetBefore);
     } catch (boost::system::system_error const& error) {
-        refusals.note(error, sourceBefore, container, target);
+        refusals.note(job, error);
         throw;
     }
 }

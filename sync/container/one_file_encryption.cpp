@@ -119,7 +119,7 @@ void add(OneFileJob const& job, ZuArchiveAddFile& archive, std::wstring_view pat
         throw ZuException(ZuStatus::fileNotFound);
 }
 
-// What is to lie in the clear beside the encrypted file.
+// Adds what is to lie in the clear beside the encrypted file.
 using AddMeta = std::function<void(OneFileJob const&, ZuCreateArchiveFile&, ZuItemOptions&)>;
 
 void encrypt(std::wstring_view file, std::wstring_view archive, char const* password, std::wstring_view metaName,
@@ -143,7 +143,7 @@ void encrypt(std::wstring_view file, std::wstring_view archive, char const* pass
             throw ZuException(ZuStatus::noPasswordGiven);
         throw;
     }
-    if (!metaName.empty())
+    if (addMeta)
         addMeta(job, *writer, *itemOptions(storage, compressFlag, ZU_ENCRYPT_NONE));
     writer->save(job.context);
 }
@@ -158,8 +158,10 @@ void addText(OneFileJob const& job, ZuCreateArchive& archive, std::wstring const
     stat.setSize(text.size());
     ZuPtr<ZuStream> const data =
         zuCreateMemoryStream(reinterpret_cast<unsigned char*>(text.data()), static_cast<unsigned int>(text.size()));
-    archive.addItem(job.context, stat, nullptr, data, &options);
+    ZuArchiveItem const* const item = archive.addItem(job.context, stat, nullptr, data, &options);
     job.requireSuccess();
+    if (!item)
+        throw ZuException(ZuStatus::itemNotFound);
 }
 
 void update(wchar_t const* archive, std::wstring_view metaFile, bool keepsComment)
@@ -195,7 +197,8 @@ void encryptInPlace(std::wstring_view file, std::wstring_view archive, char cons
     auto const addMeta = [&](OneFileJob const& job, ZuCreateArchiveFile& writer, ZuItemOptions& options) {
         add(job, writer, metaFile, options);
     };
-    encrypt(file, target.path(), password, nameOf(metaFile), addMeta, compressFlag, storage);
+    encrypt(file, target.path(), password, nameOf(metaFile), metaFile.empty() ? AddMeta() : addMeta, compressFlag,
+            storage);
     target.putInPlace();
 }
 

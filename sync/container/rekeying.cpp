@@ -55,16 +55,16 @@ int CryptoSyncCopyHandler::changeAssetKey(std::wstring const& folder, std::strin
     // A key that was set wrongly is corrected like this. Other folders may have keys of their own, and keep them.
     SecretString former;
     bool const isCorrection = getPasswordForAsset(reference, former) && former != key;
-    auto const isMeant = [&](boost::filesystem::path const& container) {
+    auto const opensWithFormer = [&](boost::filesystem::path const& container) {
         std::vector<std::string> const assets = getPasswordFromMeta(container).assets;
-        return !isCorrection || (!assets.empty() && assets.back() == reference);
+        return !assets.empty() && assets.back() == reference;
     };
     int changed = 0;
     // All of them first: each changed container is a new entry of its folder.
     for (std::string const& container : containersBelow(nativeFromWide(absolutePath(folder)))) {
         ProcessExit::interruptionPoint();
         try {
-            if (!isMeant(container))
+            if (isCorrection && !opensWithFormer(container))
                 continue;
             std::map<std::string, std::string> assets;
             assets[reference] = key;
@@ -84,11 +84,15 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
         keys.try_emplace(reference, key);
     ItemVersion const before = ItemVersion::at(container.native());
     boost::property_tree::ptree entry;
-    OpenContainer opened(container);
-    getZipMetaJSON(opened, entry);
-    SecretString password(getPasswordFromMeta(entry).password);
+    SecretString password;
     // A wrong key gives a password too. Wrapped anew, that would take the place of the only right one.
-    if (password.empty() || !opened.opensWith(password)) {
+    auto const isPasswordRight = [&] {
+        OpenContainer opened(container); // and closed before it's replaced, which some disks refuse otherwise
+        getZipMetaJSON(opened, entry);
+        password.assign(getPasswordFromMeta(entry).password);
+        return !password.empty() && opened.opensWith(password);
+    };
+    if (!isPasswordRight()) {
         COPYHANDLER_DEBUG("insertAssetsIntoDaxel() no key for %s", container.c_str());
         return false;
     }

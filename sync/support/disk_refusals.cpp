@@ -60,30 +60,28 @@ void throwRefusal(int status, boost::filesystem::path const& file)
             refuse(file, error);
 }
 
-void DiskRefusals::foresee(ItemVersion const& source, std::uintmax_t size, boost::filesystem::path const& unfinished,
-                           boost::filesystem::path const& target) const
+void DiskRefusals::foresee(Copy const& copy, std::uintmax_t size) const
 {
     // Smaller ones are made as fast as the disk answers.
     constexpr std::uintmax_t largeSize = 1 << 20;
-    auto const refusal = refusals_.find(target.native());
-    if (refusal != refusals_.end() && refusal->second.source == source)
+    auto const refusal = refusals_.find(copy.source.native());
+    if (refusal != refusals_.end() && refusal->second.version == copy.version)
         size = std::max(size, refusal->second.size);
     else if (size < largeSize)
         return;
-    for (boost::filesystem::path const& file : {unfinished, target})
+    for (boost::filesystem::path const& file : {copy.unfinished, copy.target})
         if (int const error = refusalOf(file.parent_path(), size))
-            refuse(target, error);
+            refuse(copy.target, error);
 }
 
-void DiskRefusals::note(boost::system::system_error const& error, ItemVersion const& source,
-                        boost::filesystem::path const& unfinished, boost::filesystem::path const& target)
+void DiskRefusals::note(Copy const& copy, boost::system::system_error const& error)
 {
     if (std::ranges::find(refusals, error.code().value()) == std::end(refusals))
         return;
     boost::system::error_code notMade;
-    std::uintmax_t const size = file_size(unfinished, notMade);
+    std::uintmax_t const size = file_size(copy.unfinished, notMade);
     // Nobody knows how much was still to come. A few blocks that get free meanwhile aren't worth the next attempt.
-    refusals_[target.native()] = {source, notMade ? 1 : size + size / 16 + 1};
+    refusals_[copy.source.native()] = {copy.version, notMade ? 1 : size + size / 16 + 1};
 }
 
 } // namespace Daxel

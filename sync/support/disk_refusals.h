@@ -19,21 +19,25 @@ void throwRefusal(int status, boost::filesystem::path const& file);
 
 class DiskRefusals {
 public:
-    // Throws the boost::filesystem::filesystem_error in which a copy of the source would end. It's made beside the path
-    // unfinished, moved to the target, and takes the size at least.
-    void foresee(ItemVersion const& source, std::uintmax_t size, boost::filesystem::path const& unfinished,
-                 boost::filesystem::path const& target) const;
+    struct Copy {
+        boost::filesystem::path source;
+        ItemVersion version;                // of the source
+        boost::filesystem::path unfinished; // where the copy is made
+        boost::filesystem::path target;
+    };
+
+    // Throws the boost::filesystem::filesystem_error in which a copy that takes the size at least would end.
+    void foresee(Copy const& copy, std::uintmax_t size) const;
 
     // Remembers how far the copy has come, if it ended in a refusal.
-    void note(boost::system::system_error const& error, ItemVersion const& source,
-              boost::filesystem::path const& unfinished, boost::filesystem::path const& target);
+    void note(Copy const& copy, boost::system::system_error const& error);
 
 private:
     struct Refusal {
-        ItemVersion source;
+        ItemVersion version;
         std::uintmax_t size; // for which there was no room
     };
-    std::map<std::string, Refusal> refusals_; // by target
+    std::map<std::string, Refusal> refusals_; // by source: the names of conflict copies change
 };
 
 } // namespace Daxel
