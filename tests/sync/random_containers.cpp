@@ -70,6 +70,12 @@ public:
         return isCopied;
     }
 
+    std::optional<timespec> savedAt(std::wstring const& container) override
+    {
+        setAssetKey("me", 1, key, L""); // nobody is to be interrupted here
+        return CryptoSyncCopyHandler::savedAt(container);
+    }
+
     static constexpr char key[] = "000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f";
 
 private:
