@@ -3,6 +3,7 @@
 #include "container/crypto_copy_handler.h"
 #include "helpers/temporary_folder.h"
 #include "stand_in_handler.h"
+#include "support/clock.h"
 
 #include <boost/system/system_error.hpp>
 
@@ -112,7 +113,9 @@ public:
         writeFile(temp_ / "in/a", text);
         timespec const times[] = {{savedAt, 0}, {savedAt, 0}};
         ::utimensat(AT_FDCWD, (temp_ / "in/a").c_str(), times, 0);
+        auto const clock = std::exchange(Clock::now, [savedAt] { return savedAt + 1; }); // it needn't wait for that
         device_.copyFile((temp_ / "in/a").native(), (temp_ / "out/a").native());
+        Clock::now = clock;
         std::string const container = readFile(temp_ / "out/a.daxel");
         texts_[container] = text;
         return container;
