@@ -192,7 +192,7 @@ TEST_F(Deletions, ReachNothingOutsideThePair)
     cycle();
     for (fs::path const& path : {inside, top / "state", top / "in-other", top / "a"}) {
         fs::create_directory(path);
-        EXPECT_FALSE(parts().doDelete(path.wstring(), true)) << path;
+        EXPECT_EQ(parts().doDelete(path.wstring(), true), Deletion::refused) << path;
         EXPECT_TRUE(fs::exists(path));
     }
 }
