@@ -11,11 +11,8 @@
 
 #include <Brimcore/archive/archive_factories.h>
 #include <Brimcore/crypto/crypto_method.h>
-#include <Brimcore/foundation/text_conversion.h>
 
 #include <algorithm>
-#include <filesystem>
-#include <unistd.h>
 
 namespace {
 
@@ -76,16 +73,6 @@ ZuPtr<ArchiveContext> contextOr(ZuArchiveContext* context, ZuSession* session)
 {
     ArchiveContext* const own = ownContext(context);
     return own ? ZuPtr(own) : ArchiveContext::create(session);
-}
-
-// The file that stands there, links followed; empty when there is none, or its folder takes no other beside it.
-ZuString replaceableFile(wchar_t const* name)
-{
-    std::error_code error;
-    std::filesystem::path const file = std::filesystem::canonical(nativeFromWide(name), error);
-    if (error || !std::filesystem::is_regular_file(file, error) || ::access(file.parent_path().c_str(), W_OK) != 0)
-        return {};
-    return wideFromNative(file.native()).c_str();
 }
 
 void closeStream(ZuExtractArchive* archive)
