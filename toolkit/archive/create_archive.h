@@ -82,6 +82,9 @@ public:
     // An item's data with the line ends that the options ask for.
     ZuPtr<ZuStream> getTranslateStream(ZuArchiveContext* context, ZuStream* data, ZuItemOptions* options);
 
+    // Whether a hard link of the source becomes a file of its own: few other programs know them in the format.
+    bool copiesLinkedFiles(ZuExtractArchive& source, ZuItemOptions& options);
+
     unsigned int getInsertFlags() const { return insertFlags_; }
     void setInsertFlags(unsigned int flags) { insertFlags_ = flags; }
     // False once the archive was given up.

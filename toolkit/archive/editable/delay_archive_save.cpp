@@ -264,7 +264,7 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
         throw ZuException(ZuStatus::invalidArgument);
     passDirectoryProperties(writer, options);
     writer->setComment(comment_);
-    changedLinks_ = hardLinks_.findChanges();
+    changedLinks_ = hardLinks_.findChanges(source_ && base->copiesLinkedFiles(*source_, *itemOptions_));
     postponedLinks_.clear();
     if (isSolid())
         saveSolid(context, base);

@@ -198,6 +198,12 @@ ZuArchiveItem* CreateArchive::addExistingItem(ZuArchiveContext* context, ZuExtra
     return copy;
 }
 
+bool CreateArchive::copiesLinkedFiles(ZuExtractArchive& source, ZuItemOptions& options)
+{
+    return getArchiveType() == ZU_ARCHIVE_ZIP && source.getArchiveType() != ZU_ARCHIVE_ZIP &&
+           !(options.getOptionFlags() & ZuItemOption::hardLinks);
+}
+
 ZuArchiveItem* CreateArchive::copyHardLink(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* link,
                                            ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
 {
@@ -210,7 +216,8 @@ ZuArchiveItem* CreateArchive::copyHardLink(ZuArchiveContext* context, ZuExtractA
         own.copy(*stat);
     std::unique_lock lock(linkMutex_);
     auto const copied = copiedFiles_.find(file);
-    bool const isThere = copied != copiedFiles_.end();
+    bool const isThere =
+        copied != copiedFiles_.end() && !copiesLinkedFiles(*source, options ? *options : *itemOptions_);
     if (isThere) {
         own.setLinkCount(2);
         own.setLinkName(copied->second.path);
