@@ -6,6 +6,7 @@
 
 #include "archive/create_archive.h"
 #include "archive/progress_stream.h"
+#include "zip/crypto/crypto_method_cache.h"
 #include "zip/crypto/object_vector.h"
 #include "zip/records/central_dir_end.h"
 #include "zip/records/central_extra_data.h"
@@ -183,11 +184,17 @@ private:
     bool setupStrongEncryption(ArchiveContext* context, ZU_ENCRYPT_METHOD algorithm, unsigned int keyBits,
                                unsigned int flags, ZuCertificateStore* recipients, ZipCreateItemData& data);
     Secret askForSecret(ArchiveContext* context, unsigned int wanted, bool storeToo, ZipCreateItemData& data);
-    ZuPtr<ZuCryptoMethod> findEncryption(unsigned int algorithm, unsigned int keyBits, unsigned int flags,
-                                         ZuCertificateStore* recipients, bool anyRecipients);
-    // Empty when there is no secret to encrypt with.
-    ZuPtr<ZuCryptoMethod> makeEncryption(ArchiveContext* context, unsigned int algorithm, unsigned int keyBits,
-                                         unsigned int flags, ZuCertificateStore* recipients, ZipCreateItemData& data);
+    // Both answer empty when there is no secret to encrypt with.
+    ZuPtr<CryptoMethodCache> chooseEncryption(ArchiveContext* context, unsigned int algorithm, unsigned int keyBits,
+                                              unsigned int flags, ZuCertificateStore* recipients,
+                                              ZipCreateItemData& data);
+    ZuPtr<CryptoMethodCache> makeEncryption(ArchiveContext* context, unsigned int algorithm, unsigned int keyBits,
+                                            unsigned int flags, ZuCertificateStore* recipients,
+                                            ZipCreateItemData& data);
+    ZuPtr<CryptoMethodCache> findEncryption(unsigned int algorithm, unsigned int keyBits, unsigned int flags,
+                                            ZuCertificateStore* recipients, bool asksListener);
+    // With the recipients that come with it; null is none.
+    void takeCentralMethod(ZuObject* encryption);
     void markEncrypted(ZuCryptoMethod& method, ZipArchiveItem& item);
     void setupEntryKey(ZuCryptoMethod& method, ZipCreateItemData& data);
 
