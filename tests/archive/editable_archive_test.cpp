@@ -591,6 +591,36 @@ TEST_F(EditableArchive, HardLinksOfATarGetTheirDataInAZip)
     }
 }
 
+// There a name is bytes, in whatever encoding.
+TEST_F(EditableArchive, KeepsTheNamesOfOtherUnixPrograms)
+{
+    std::string const in = "cd " + folder.path().native() + " && ";
+    writeFile(folder / "caf\xE9", "old name");
+    writeFile(folder / "new", "new");
+    for (std::string const command : {"zip -q test.zip caf*", "bsdtar --format zip -cf test.zip caf*",
+                                      "7z a -tzip test.zip caf* >/dev/null", ": ours"}) {
+        if (command == ": ours") {
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<ZuDelayArchive> const made = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+            addFile(made, context, "caf\xE9", adding());
+            made->save(context, wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+        }
+        ASSERT_EQ(runCommand(in + command).output, "");
+        for (std::string const name : {"caf\xE9", "dir/caf\xE9"}) {
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<ZuDelayArchive> const edited = open(context);
+            if (name.starts_with("dir"))
+                edited->renameItem(context, edited->getItem(0, ZuItemFlag::file), nullptr, L"dir/caf\xDCE9");
+            addFile(edited, context, "new", adding());
+            save(edited, context);
+            EXPECT_EQ(readAll(newContext()), (Files{{name, "old name"}, {"new", "new"}})) << command;
+            EXPECT_EQ(runCommand(in + "rm -rf out && unzip -q test.zip -d out && cat out/" + name).output, "old name")
+                << command;
+        }
+        std::filesystem::remove(archive);
+    }
+}
+
 TEST_F(EditableArchive, FailedCopyLeavesTheFileThatStoodThere)
 {
     makeArchive({{"a", "other"}});
