@@ -140,6 +140,44 @@ TEST_F(AddingFiles, TreeComesBackAsItWas)
     ::chmod((target / "top/empty").c_str(), 0755);
 }
 
+TEST_F(AddingFiles, OtherToolsRestoreSymbolicLinks)
+{
+    fs::create_directories(source / "top/dir");
+    writeFile(source / "top/dir/file", "content");
+    fs::create_symlink("dir/file", source / "top/link");
+    fs::create_symlink("dir", source / "top/folder link");
+    fs::create_symlink("d\xE9truit", source / "top/dangling");
+    ZuPtr<ZuItemOptions> const encrypting = storing();
+    encrypting->setEncryptMethod(ZU_ENCRYPT_TRADITIONAL, 0, 1);
+    pack({source / "top"}, encrypting);
+    fs::rename(archive, folder / "encrypted.zip");
+    pack({source / "top"}, storing());
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    auto const copy = [&](fs::path const& from, fs::path const& to, ZU_ARCHIVE_TYPE type) {
+        zuOpenDelayFile(session, context, wide(from).c_str(), ZU_ARCHIVE_DETECT, nullptr)
+            ->saveCopy(context, wide(to).c_str(), nullptr, type, nullptr, nullptr, ZU_SORT_NONE);
+    };
+    copy(archive, folder / "copy.zip", ZU_ARCHIVE_ZIP);
+    copy(archive, folder / "copy.tar", ZU_ARCHIVE_TAR);
+    copy(folder / "copy.tar", folder / "again.zip", ZU_ARCHIVE_ZIP);
+    std::string const unzip = "unzip -q -P 'correct horse'", sevenZip = "7z x -bso0 -snld -p'correct horse'",
+                      bsdtar = "bsdtar -xf";
+    for (auto const& [packed, commands] : {std::pair("test.zip", std::vector{unzip, sevenZip, bsdtar}),
+                                           {"copy.zip", {unzip, sevenZip, bsdtar}},
+                                           {"copy.tar", {sevenZip, bsdtar}},
+                                           {"again.zip", {unzip, sevenZip, bsdtar}},
+                                           {"encrypted.zip", {unzip, sevenZip}}}) {
+        for (std::string const& command : commands) {
+            TemporaryFolder const target;
+            EXPECT_EQ(runCommand("cd '" + target.path().native() + "' && " + command + " '" +
+                                 (folder / packed).native() + "' && find . -type l -printf '%P: %l\n' | LC_ALL=C sort")
+                          .output,
+                      "top/dangling: d\xE9truit\ntop/folder link: dir\ntop/link: dir/file\n")
+                << command << ' ' << packed;
+        }
+    }
+}
+
 TEST_F(AddingFiles, FollowedLinksEnd)
 {
     fs::create_directories(source / "top/sub");

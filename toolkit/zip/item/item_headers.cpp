@@ -289,10 +289,10 @@ unsigned int ZipArchiveItem::getCentralHeaderSize(HeaderInfo& info, unsigned sho
 {
     resolvePending();
     StoredTexts texts = getStoredTexts();
-    // Whoever reads the bytes takes them for text of that system.
+    // The system tells other tools how to read the bytes, and whether the data can be a link's target.
     if (texts.encoding == StoredTexts::dos)
         versionMadeBy_ &= 0xFF;
-    else if (texts.encoding == StoredTexts::anyBytes)
+    else if (texts.encoding == StoredTexts::anyBytes || (size_ != 0 && isLink() == ZU_LINK_SYMBOLIC))
         versionMadeBy_ = zipMadeOnUnix | (versionMadeBy_ & 0xFF);
     info = HeaderInfo{.name = std::move(texts.name),
                       .comment = std::move(texts.comment),

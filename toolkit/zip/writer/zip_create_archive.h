@@ -172,10 +172,10 @@ private:
     // item_pipeline.cpp
     // Begins where the stream stands, each time.
     static Feed feedOf(ZuStream* source);
+    static Feed feedOfLink(ZipCreateItemData& data);
     static bool canRepeat(ZuStream& source);
     // An empty feed leaves an item without data.
-    void saveItem(ZuCompressMethod method, Feed const& feed, bool canRepeat, ZuItemOptions* options,
-                  ZipCreateItemData& data);
+    void saveItem(ZuCompressMethod method, Feed feed, bool canRepeat, ZuItemOptions* options, ZipCreateItemData& data);
 
     // encryption_setup.cpp
     bool encryptsNewItems(ZuItemOptions& options) const;
