@@ -342,26 +342,24 @@ void DelayArchive::saveInPlace(ArchiveContext* context, wchar_t const* path, ZuS
     target.setName(path);
     replacing_ = true;
     TemporaryFile const file = TemporaryFile::inFolder(options.getTempPath());
-    ZuPtr<ZuExtractArchive> const archive =
-        writeOver(context, path, file.name(), options.getFileWipe(), archiveType_, target, options, sort, isUnchanged);
+    ZuPtr<ZuExtractArchive> const archive = writeOver(context, path, file.name(), target, options, sort, isUnchanged);
     archiveFile_ = FileVersion::ofPath(path);
     finishSave(context, archive, options);
 }
 
 // Makes the archive in the temporary file, which takes the place of the one at path only when it is whole.
 ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t const* path, wchar_t const* temporary,
-                                                ZU_FILE_WIPE wipeMode, ZU_ARCHIVE_TYPE type, ZuStat const& stat,
-                                                ArchiveOptions& options, ZU_ITEM_SORT sort,
+                                                ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort,
                                                 std::function<bool()> const& mayReplace)
 {
-    type = typeToWrite(type, options);
+    ZU_ARCHIVE_TYPE const type = typeToWrite(archiveType_, options);
     ZuPtr<ZuCreateArchiveFile> const writer =
         zuCreateArchiveFileEx(session_, context, temporary, type, &stat, &options, flagsToWrite());
     Unfinished unfinished(context, writer);
     saveArchive(context, writer, options, sort);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
     closeStream(archive);
-    replaceArchiveFile(context, this, path, temporary, &stat, wipeMode, mayReplace);
+    replaceArchiveFile(context, this, path, temporary, &stat, options.getFileWipe(), mayReplace);
     unfinished.finish();
     return archive ? reopened(archive, path, type, options) : archive;
 }
@@ -399,11 +397,6 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeFile(ArchiveContext* context, wchar_t
                                                 ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort)
 {
     replacing_ = false;
-    // Another archive of that name is lost only to a whole one.
-    if (ZuString const old = replaceableFile(name); !old.empty() && !isSplit(options)) {
-        TemporaryFile const file = TemporaryFile::beside(old);
-        return writeOver(context, old, file.name(), ZU_WIPE_NONE, type, stat, options, sort, {});
-    }
     type = typeToWrite(type, options);
     ZuPtr<ZuCreateArchiveFile> const writer =
         zuCreateArchiveFileEx(session_, context, name, type, &stat, &options, flagsToWrite());

@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <thread>
-#include <unistd.h>
 
 namespace {
 
@@ -101,17 +100,6 @@ void moveIntoPlace(fs::path const& source, fs::path const& target, std::function
 }
 
 } // namespace
-
-ZuString replaceableFile(wchar_t const* path)
-{
-    std::error_code error;
-    fs::path const file = fs::canonical(nativeFromWide(path), error);
-    // Renaming asks nobody whether the old file may be written.
-    if (error || !fs::is_regular_file(file, error) || ::access(file.c_str(), W_OK) != 0 ||
-        ::access(file.parent_path().c_str(), W_OK) != 0)
-        return {};
-    return wideFromNative(file.native()).c_str();
-}
 
 void replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
                         wchar_t const* source, ZuStat const* stat, ZU_FILE_WIPE wipeMode,

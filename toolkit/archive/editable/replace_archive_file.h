@@ -1,4 +1,4 @@
-// How an archive takes the place of another one.
+// The last step of a save in place.
 
 #pragma once
 
@@ -7,9 +7,6 @@
 #include <Brimcore/archive/secure_wipe.h>
 
 #include <functional>
-
-// The regular file that the path leads to; empty when there is none, or a new file can't take its place.
-ZuString replaceableFile(wchar_t const* path);
 
 // Puts the finished archive source in the place of target, which has to exist, and wipes or removes the old one. Every
 // failure leaves the old archive as it was. mayReplace is asked right before; its no gives 317.

@@ -5,7 +5,26 @@
 
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <filesystem>
 #include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Links followed. Empty when no new file can take its place.
+ZuString replaceableFile(wchar_t const* path)
+{
+    std::error_code error;
+    fs::path const file = fs::canonical(nativeFromWide(path), error);
+    // Renaming asks nobody whether the old file may be written.
+    if (error || ::access(file.c_str(), W_OK) != 0 || ::access(file.parent_path().c_str(), W_OK) != 0)
+        return {};
+    return wideFromNative(file.native()).c_str();
+}
+
+} // namespace
 
 std::shared_ptr<ReplacedFile> ReplacedFile::at(wchar_t const* path)
 {
