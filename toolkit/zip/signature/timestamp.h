@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include "crypto/certificates/x509_certificate.h"
+
 #include <Brimcore/archive/session.h>
 #include <Brimcore/crypto/certificate_store.h>
 #include <Brimcore/zip/timestamp.h>
@@ -57,7 +59,7 @@ private:
         ZuBuffer nonce;
         std::vector<ZuString> authorityNames;
         std::string policy;
-        ZuPtr<ZuCertificate> signer;
+        ZuPtr<BaseCertOpenSSL> signer;
         // What the token brings along; the signer finds its issuers there.
         ZuPtr<ZuCertificateStore> certificates;
         ZuBuffer encoding;

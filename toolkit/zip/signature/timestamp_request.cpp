@@ -164,8 +164,7 @@ void ZipTimestamp::takeResponse(ZuBuffer const& request, ZuBuffer const& answer)
         throw ZuException(ZuSignatureResult::badTimestamp);
     decode(encodeDer(token, i2d_PKCS7).span());
     GENERAL_NAME* const authority = TS_TST_INFO_get_tsa(TS_RESP_get_tst_info(response.get()));
-    auto* const signer = interfaceOf<BaseCertOpenSSL>(static_cast<ZuCertificate*>(token_.signer));
-    if (authority && signer && !ZU_check_signer_name(authority, signer->getX509()))
+    if (authority && token_.signer && !ZU_check_signer_name(authority, token_.signer->getX509()))
         throw ZuException(ZuSignatureResult::badTimestamp);
 }
 
