@@ -391,8 +391,11 @@ public:
             }
             bool const isRead = std::strcmp(request_.method, "GET") == 0;
             if (!request_.proxy && std::strcmp(current_->scheme, "ftp") == 0 &&
-                (isRead || std::strcmp(request_.method, "HEAD") == 0))
+                (isRead || std::strcmp(request_.method, "HEAD") == 0)) {
+                if (current_ != &url_)
+                    completeFtpLogin(*current_, false);
                 return _ftp_request(current_, isRead ? "RETR" : "STAT", stat_, nullptr, flags_);
+            }
             FILE* stream = nullptr;
             if (attempt(stream, status) != Next::otherAttempt)
                 return stream;
