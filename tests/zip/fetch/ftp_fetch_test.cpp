@@ -60,6 +60,23 @@ TEST(FtpFetch, MakesFoldersForUploadsOnly)
     EXPECT_EQ(std::filesystem::file_size(folder.path() / "new/folder/file"), 10u);
 }
 
+TEST(FtpFetch, FindsOnlyWhatIsThere)
+{
+    TemporaryFolder const folder;
+    std::filesystem::create_directory(folder.path() / "folder");
+    std::ofstream(folder.path() / "folder/file") << "content";
+    FtpServer const server(folder.path());
+    for (auto const& [document, result] : {std::pair("/folder/file", 0), std::pair("/folder/none", -1),
+                                           std::pair("/folder", 0), std::pair("/none", -1)}) {
+        fetch_url_stat stat;
+        for (fetch_url_stat* const wanted : {&stat, static_cast<fetch_url_stat*>(nullptr)})
+            EXPECT_EQ(fetchStatFTP(server.url(document).get(), wanted, "d"), result) << document;
+        if (result != 0) {
+            EXPECT_EQ(fetchLastErrCode, fetchErrorUnavailable) << document;
+        }
+    }
+}
+
 // Whoever runs a web server could collect them otherwise.
 TEST(FtpFetch, GivesTheUsersSettingsOnlyToServersThatTheCallerNames)
 {

@@ -278,11 +278,20 @@ FILE* request(fetch_url& url, std::string_view operation, fetch_url_stat* stat, 
     if (!enterFolder(connection.get(), document, operation == "STOR" || operation == "APPE"))
         return nullptr;
     std::string const file = document.substr(document.rfind('/') + 1);
-    // Many servers know neither of the commands, and a new file has no size yet.
-    if (stat && !askStat(connection.get(), file.c_str(), *stat) && fetchLastErrCode != fetchErrorProtocol &&
-        fetchLastErrCode != fetchErrorUnavailable)
-        return nullptr;
-    if (operation == "STAT")
+    bool const onlyStat = operation == "STAT";
+    fetch_url_stat unwanted;
+    if (!stat && onlyStat)
+        stat = &unwanted;
+    if (stat && !askStat(connection.get(), file.c_str(), *stat)) {
+        // Many servers know neither of the commands, and a new file has no size yet.
+        if (fetchLastErrCode != fetchErrorProtocol && fetchLastErrCode != fetchErrorUnavailable)
+            return nullptr;
+        // A folder has none either.
+        if (onlyStat && fetchLastErrCode == fetchErrorUnavailable &&
+            !enterFolder(connection.get(), document + '/', false))
+            return nullptr;
+    }
+    if (onlyStat)
         return ftpStatusMarker();
     return openFtpTransfer(std::move(connection), operation.data(), file.c_str(), url.offset, flags);
 }
