@@ -367,6 +367,20 @@ TEST_F(ZipSigning, TimestampsAreGotWhileTheArchiveIsSaved)
     fetchTimeout = 0;
 }
 
+TEST_F(ZipSigning, NobodyHasToWaitForATimestamp)
+{
+    ScriptedServer const silent({"silence"});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    signing->isImpatient = true;
+    ZuPtr<ZuArchiveOptions> const options = archiveOptions(signEverything, annaSigns);
+    interfaceOf<ZuArchiveOptions2>(&*options)->setTimestampURL(
+        (L"http://127.0.0.1:" + wideFromNative(silent.port) + L"/").c_str());
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+    add(context, writer, L"text", "content", itemOptions());
+    EXPECT_EQ(statusOf([&] { writer->saveFile(context, 0); }), 4);
+    EXPECT_FALSE(std::filesystem::exists(archive));
+}
+
 // The second save takes its items from the archive that the first one made.
 TEST_F(ZipSigning, EditedArchivesKeepTheSignaturesOfWhatStaysTheSame)
 {

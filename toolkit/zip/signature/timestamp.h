@@ -13,12 +13,14 @@
 #include <string>
 #include <vector>
 
+struct FetchLimit;
+
 class ZipTimestamp : public ZuCounted<ZuZipTimestamp> {
 public:
-    // Asks the authority at url for a time-stamp over digest; a policy may be null. Seconds limit the exchange. A token
-    // that doesn't verify is answered all the same: its status tells.
+    // Asks the authority at url for a time-stamp over digest; a policy may be null. A token that doesn't verify is
+    // answered all the same: its status tells.
     static ZuPtr<ZipTimestamp> create(ZuSession* session, unsigned int hashAlgorithm, ZuBuffer const& digest,
-                                      wchar_t const* url, char const* policy, unsigned int, unsigned int seconds);
+                                      wchar_t const* url, char const* policy, FetchLimit const& limit);
     // From a token that an archive holds. What is no token at all gives an empty time-stamp.
     static ZuPtr<ZipTimestamp> create(ZuSession* session, unsigned char const* der, unsigned int size);
 
