@@ -6,9 +6,11 @@
 #include <optional>
 #include <span>
 
-// RFC 4880, 5.2.1: what a signature on a key says.
+// RFC 4880, 5.2.1: what a signature covers, and what it says of that.
 namespace PgpSignatureType {
 
+inline constexpr unsigned char binaryDocument = 0x00;
+inline constexpr unsigned char textDocument = 0x01;
 inline constexpr unsigned char certification = 0x10;
 inline constexpr unsigned char personaCertification = 0x11;
 inline constexpr unsigned char positiveCertification = 0x13;
@@ -20,6 +22,10 @@ inline constexpr unsigned char subkeyRevocation = 0x28;
 inline constexpr unsigned char certificationRevocation = 0x30;
 inline constexpr unsigned char timestamp = 0x40;
 
+constexpr bool isOfDocument(unsigned char type)
+{
+    return type == binaryDocument || type == textDocument;
+}
 constexpr bool isCertification(unsigned char type)
 {
     return type == certification || type == personaCertification || type == positiveCertification;

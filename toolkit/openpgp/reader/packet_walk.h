@@ -3,6 +3,7 @@
 #pragma once
 
 #include "foundation/objects/shared_containers.h"
+#include "openpgp/packets/subpackets.h"
 #include "openpgp/reader/message_reader.h"
 
 #include <Brimcore/archive/archive_context.h>
@@ -16,17 +17,13 @@ namespace PgpWalkObject {
 inline constexpr wchar_t const* layers = L"ZuStreamStack";
 // Signature packets that came before the data.
 inline constexpr wchar_t const* signatures = L"ZuBufferSignStack";
-inline constexpr wchar_t const* binaryHashes = L"ZuHashVector.bin";
-inline constexpr wchar_t const* textHashes = L"ZuHashVector.txt";
-// Those of the first that belong to signatures over the data as they are.
-inline constexpr wchar_t const* exactHashes = L"ZuHashVector.exact";
+inline constexpr wchar_t const* expectedSignatures = L"ZuExpectedSignatures";
 // Waits for its integrity code.
 inline constexpr wchar_t const* protectedData = L"ZuStreamWithHash";
 inline constexpr wchar_t const* sessionKey = L"ZuCryptoKey";
 inline constexpr wchar_t const* spareKeys = L"ZuSpareKeys";
 
-inline constexpr wchar_t const* all[] = {layers,      signatures,    binaryHashes, textHashes,
-                                         exactHashes, protectedData, sessionKey,   spareKeys};
+inline constexpr wchar_t const* all[] = {layers, signatures, expectedSignatures, protectedData, sessionKey, spareKeys};
 
 // Empty, too, when the object there is of another class.
 template <class T>
@@ -37,6 +34,20 @@ ZuPtr<T> find(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t co
 }
 
 } // namespace PgpWalkObject
+
+// A signature that was announced before the data. They are hashed for it on their way, and with an algorithm that is
+// unknown here they aren't.
+struct ExpectedSignature {
+    unsigned char type;
+    // Over what the reader gets: when one of the signatures is over text, that has the same end on each line.
+    ZuPtr<ZuHash> delivered;
+    // Over the data as they are stored. Only signatures of text have one: some programs sign the lines with their ends.
+    ZuPtr<ZuHash> stored;
+
+    bool isOfText() const { return type == PgpSignatureType::textDocument; }
+};
+
+class ExpectedSignatures : public ZuSmartObject<ZuObject>, public std::vector<ExpectedSignature> {};
 
 // Tags and bodies of the packets with session keys that came when there was one already. That one may be wrong.
 class SpareSessionKeys : public ZuSmartObject<ZuObject>, public std::queue<std::pair<unsigned int, ZuBuffer>> {};
