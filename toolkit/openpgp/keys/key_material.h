@@ -49,6 +49,7 @@ public:
 
     // key_unlock.cpp
     void clearPrivateKey();
+    bool isUnlocked() const;
 
     // What init has found. None of it changes afterwards.
     unsigned char getUsage() const { return public_.kind ? public_.kind->usage : 0; }

@@ -190,3 +190,9 @@ void PGPCert::Key::clearPrivateKey()
     exponent_.reset();
     unlocked_ = false;
 }
+
+bool PGPCert::Key::isUnlocked() const
+{
+    std::lock_guard const lock(mutex_);
+    return unlocked_;
+}

@@ -211,3 +211,8 @@ void PGPCert::clearPrivateKey()
 {
     key_->clearPrivateKey();
 }
+
+bool PGPCert::isUnlocked() const
+{
+    return key_->isUnlocked();
+}

@@ -83,6 +83,8 @@ public:
     ZuPtr<CryptoKey> importKey(ZuSession* session, unsigned char const* blob, unsigned int size,
                                unsigned int flags) override;
     void clearPrivateKey() override;
+    // Whether the private key can be used without a passphrase by now.
+    bool isUnlocked() const;
 
 protected:
     ~PGPCert() override;

@@ -20,6 +20,8 @@ inline constexpr unsigned int notDecrypted = 9;
 
 } // namespace PgpStatus
 
+class SessionKeySearch;
+
 class PGPExtractArchive : public ExtractArchive, public DirectoryProperties {
 public:
     static ZuPtr<PGPExtractArchive> create() { return makeObject<PGPExtractArchive>(); }
@@ -107,7 +109,8 @@ private:
 
     // decryption.cpp. The first session key that is found stays for the message, if it opens the data.
     void unwrapKey(ZuArchiveContext* context, ZuStream* body, unsigned int length);
-    ZuPtr<CryptoKey> unwrapKeyPGP(ZuCertificateStore* store, unsigned char const* packet, unsigned int length);
+    ZuPtr<CryptoKey> unwrapKeyPGP(ZuCertificateStore* store, unsigned char const* packet, unsigned int length,
+                                  SessionKeySearch& search);
     void unwrapSymKey(ZuArchiveContext* context, ZuStream* body, unsigned int length);
     // In place of one that was wrong; empty when there is none left.
     ZuPtr<CryptoKey> nextSessionKey(ZuArchiveContext* context);

@@ -9,6 +9,7 @@
 #include <Brimcore/archive/archive_context.h>
 
 #include <queue>
+#include <set>
 
 // What is kept in the archive context, under the reader, until the message has ended: the literal data in its midst are
 // read by somebody else.
@@ -21,9 +22,9 @@ inline constexpr wchar_t const* expectedSignatures = L"ZuExpectedSignatures";
 // Waits for its integrity code.
 inline constexpr wchar_t const* protectedData = L"ZuStreamWithHash";
 inline constexpr wchar_t const* sessionKey = L"ZuCryptoKey";
-inline constexpr wchar_t const* spareKeys = L"ZuSpareKeys";
+inline constexpr wchar_t const* keySearch = L"ZuKeySearch";
 
-inline constexpr wchar_t const* all[] = {layers, signatures, expectedSignatures, protectedData, sessionKey, spareKeys};
+inline constexpr wchar_t const* all[] = {layers, signatures, expectedSignatures, protectedData, sessionKey, keySearch};
 
 // Empty, too, when the object there is of another class.
 template <class T>
@@ -49,8 +50,19 @@ struct ExpectedSignature {
 
 class ExpectedSignatures : public ZuSmartObject<ZuObject>, public std::vector<ExpectedSignature> {};
 
-// Tags and bodies of the packets with session keys that came when there was one already. That one may be wrong.
-class SpareSessionKeys : public ZuSmartObject<ZuObject>, public std::queue<std::pair<unsigned int, ZuBuffer>> {};
+// How far the search for a message's session key has come. A small message can hold thousands of packets with such
+// keys, so it also counts what they cost.
+class SessionKeySearch : public ZuSmartObject<ZuObject> {
+public:
+    // Tags and bodies of the packets that came when there was a key already, which may be the wrong one.
+    std::queue<std::pair<unsigned int, ZuBuffer>> spares;
+    // How often one of the user's keys didn't open a packet.
+    unsigned int failures = 0;
+    // How often the user was asked for a passphrase.
+    unsigned int questions = 0;
+    // Ids of keys that the user didn't unlock: nobody wants to be asked again with each packet.
+    std::set<unsigned long long> locked;
+};
 
 // Each layer leaves two entries on the stack: the stream around it, and the body in it that the layer reads from. The
 // literal data leave a third, the stream that their reader has got.
