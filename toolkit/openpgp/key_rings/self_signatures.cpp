@@ -3,8 +3,6 @@
 #include "openpgp/packets/packet_header.h"
 #include "openpgp/packets/subpackets.h"
 
-#include <set>
-
 SelfSignatures::Common SelfSignatures::commonOf(PGPCert::Packet const& packet)
 {
     unsigned int const tag = packet.getTag();
@@ -30,7 +28,7 @@ SelfSignatures::SelfSignatures(PGPKeyRing const& ring)
     std::vector<std::pair<unsigned long long, ZuPtr<PGPCert::Packet>>> strayRevocations;
     PGPKeyRing::Pos position;
     while (ZuPtr<PGPCert> const key = ring.next(position)) {
-        Common const primary = commonOf(*key->getPackets().front());
+        Common const primary = commonOf(*key->getKeyPacket());
         keysById[key->getKeyId()].insert(primary);
         PacketSignatures* covered = nullptr;
         for (PGPCert::Packet* const packet : key->getPackets()) {
@@ -38,7 +36,7 @@ SelfSignatures::SelfSignatures(PGPKeyRing const& ring)
                 covered = &signatures_[{primary, commonOf(*packet)}];
                 continue;
             }
-            covered->any = true;
+            signedKeys_.insert(primary);
             auto const fields = readSignatureFields(packet->getBody());
             // Some programs put it where it doesn't belong; it must never be missed.
             bool const revokesKey = fields && fields->type == PgpSignatureType::keyRevocation;
@@ -59,5 +57,10 @@ SelfSignatures::SelfSignatures(PGPKeyRing const& ring)
 
 PacketSignatures& SelfSignatures::on(PGPCert const& key, PGPCert::Packet const& packet)
 {
-    return signatures_[{commonOf(*key.getPackets().front()), commonOf(packet)}];
+    return signatures_[{commonOf(*key.getKeyPacket()), commonOf(packet)}];
+}
+
+bool SelfSignatures::anyOn(PGPCert const& key) const
+{
+    return signedKeys_.contains(commonOf(*key.getKeyPacket()));
 }

@@ -53,7 +53,7 @@ public:
     unsigned short getPublicKeyBodyLength() const;
     // What the signed part of a signature says of the key: the seconds that it is valid for, and its usage. Both stay
     // as they are where it says nothing.
-    void getTimeAndFlags(unsigned int& expiry, std::optional<unsigned int>& usage) const;
+    void getTimeAndFlags(std::optional<unsigned int>& expiry, std::optional<unsigned int>& usage) const;
     // Feeds the packet to a hash as signatures on keys cover it; those of version 4 have a prefix to user ids.
     void calculate(ZuHash* hash, bool withPrefix) const;
 
