@@ -39,12 +39,11 @@ Secret askForSecret(ZuArchiveContext* context, CreateArchive& archive, unsigned 
     return secret;
 }
 
-// A key that isn't its owner's, or not any longer, may be read by somebody else.
-bool isUsable(PGPCert& recipient)
+ZuString textOf(ZuCertificate& certificate, unsigned int kind)
 {
-    constexpr unsigned int faults = ZuCertificateFault::outsideValidity | PgpTrustFlag::revoked |
-                                    PgpTrustFlag::badSignature | PgpTrustFlag::unbound;
-    return !(recipient.check(0, nullptr) & faults);
+    ZuString text;
+    certificate.getText(text, kind);
+    return text;
 }
 
 } // namespace
@@ -79,7 +78,7 @@ ZuPtr<CryptoKey> PGPCreateArchive::createKey(ZuArchiveContext* context, unsigned
 
 bool PGPCreateArchive::writeKeyFor(PGPCert& recipient, SimpleSecureBuffer const& block)
 {
-    if (!isUsable(recipient))
+    if (!recipient.isEncryptionKey() || !isInUse(recipient))
         return false;
     ZuBuffer packet;
     try {
@@ -102,19 +101,22 @@ unsigned int PGPCreateArchive::wrapKey(CryptoKey* sessionKey, ZuCertificateStore
     ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> const certificates = recipients->getIterator(0);
     if (!certificates)
         throw ZuException(ZuStatus::missingObject);
-    // A key has a certificate for each name of its owner, and owners have old keys beside those in use.
+    // A key has a certificate for each name of its owner, and owners have keys to sign with, and old ones, beside that
+    // which is written for. Who has X.509 certificates, too, shows by the address.
     std::set<unsigned long long> keyIds;
     std::set<std::wstring> reached, missed;
     while (ZuPtr<ZuCertificate> const certificate = certificates->next()) {
         auto* const recipient = interfaceOf<PGPCert>(+certificate);
-        if (!recipient || !recipient->isEncryptionKey())
-            continue;
-        ZuString owner;
-        recipient->getText(owner, ZuCertificateInfo::subject);
-        bool const isWritten = keyIds.contains(recipient->getKeyId()) || writeKeyFor(*recipient, block);
-        (isWritten ? reached : missed).emplace(owner.view());
-        if (isWritten)
+        ZuString const name = textOf(*certificate, ZuCertificateInfo::subject);
+        ZuString const address = textOf(*certificate, ZuCertificateInfo::email).toLower();
+        if (recipient && (keyIds.contains(recipient->getKeyId()) || writeKeyFor(*recipient, block))) {
             keyIds.insert(recipient->getKeyId());
+            reached.emplace(name.view());
+            if (!address.empty())
+                reached.emplace(address.view());
+        } else {
+            missed.emplace(recipient || address.empty() ? name.view() : address.view());
+        }
     }
     // Whoever was chosen and can't read it may be the user himself, who would lose what he saves.
     if (!std::ranges::includes(reached, missed))

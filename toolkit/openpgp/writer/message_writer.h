@@ -67,8 +67,10 @@ private:
     void encryptedStreamEnd();
 
     // signing.cpp
-    void signedStreamBegin();
+    void signedStreamBegin(ZuArchiveContext* context);
     void signedStreamEnd();
+    // Answers what the listeners say.
+    unsigned int reportNotSigned(ZuArchiveContext* context, unsigned int status);
 
     struct Signature {
         ZuPtr<ZuCertificate> signer;
