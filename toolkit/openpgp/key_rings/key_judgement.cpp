@@ -108,7 +108,7 @@ void KeyJudgement::addSubkey(PGPCert::Packet* packet, SignatureFindings const& f
     try {
         subkey->addPacket(session_, packet, true);
     } catch (ZuException const& e) {
-        // Of an algorithm that isn't supported, such as elliptic curves: the others stay usable.
+        // Its algorithm isn't supported, as with elliptic curves. The other keys stay usable.
         return rethrowLackOfMemory(e);
     }
     subkey->setTrustFlags((findings.latest ? 0 : unbound) | (findings.revocation ? revoked : 0) |

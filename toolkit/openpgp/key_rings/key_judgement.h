@@ -21,8 +21,8 @@ public:
     {
     }
 
-    // One for each key and user id: the primary key and its subkeys with the first user id, then with the others. None
-    // when no user id is the key's own.
+    // Answers a certificate for each key and user id: the primary key and its subkeys with the first user id, then with
+    // the others. There is none when no user id is the key's own.
     std::vector<ZuPtr<PGPCert>> getCertificates();
 
 private:

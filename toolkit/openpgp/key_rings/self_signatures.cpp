@@ -14,7 +14,7 @@ SelfSignatures::Common SelfSignatures::commonOf(PGPCert::Packet const& packet)
         if (PgpTag::isKey(tag))
             body = body.first(packet.getPublicKeyBodyLength());
     } catch (ZuException const&) {
-        // Of an algorithm that isn't supported: nobody asks for its signatures.
+        // The key's algorithm isn't supported, so nobody asks for its signatures.
     }
     return {kind, {reinterpret_cast<char const*>(body.data()), body.size()}};
 }
@@ -38,7 +38,7 @@ SelfSignatures::SelfSignatures(PGPKeyRing const& ring)
             }
             signedKeys_.insert(primary);
             auto const fields = readSignatureFields(packet->getBody());
-            // Some programs put it where it doesn't belong; it must never be missed.
+            // Some programs put a key's revocation where it doesn't belong, and it must never be missed.
             bool const revokesKey = fields && fields->type == PgpSignatureType::keyRevocation;
             if (fields && fields->issuer == key->getKeyId())
                 (revokesKey ? signatures_[{primary, primary}] : *covered).own.emplace_back(packet);

@@ -15,7 +15,7 @@ struct SignatureFindings {
     bool hasBad = false;
     // Empty unless the key itself has revoked the packet.
     ZuPtr<PGPCert::Packet> revocation;
-    // The newest good one that decides on the packet.
+    // The newest good signature that decides on the packet.
     ZuPtr<PGPCert::Packet> latest;
     unsigned int latestDate = 0;
 };
@@ -41,7 +41,7 @@ private:
     using Common = std::pair<unsigned int, std::string_view>;
     static Common commonOf(PGPCert::Packet const& packet);
 
-    // By the primary key and the packet.
+    // Found by the primary key and the packet.
     std::map<std::pair<Common, Common>, PacketSignatures> signatures_;
     std::set<Common> signedKeys_;
 };

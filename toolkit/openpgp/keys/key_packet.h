@@ -39,10 +39,10 @@ public:
     struct PublicKey {
         bool version4 = false;
         unsigned int created = 0;
-        // noExpiry when the packet sets no end; a key of version 4 never does.
+        // This is noExpiry when the packet sets no end, as in version 4.
         unsigned int expires = noExpiry;
         PgpKeyKind const* kind = nullptr;
-        // They lie within the packet.
+        // The numbers' bytes, where they stand in the packet.
         std::array<std::span<unsigned char const>, 4> numbers;
         unsigned short size = 0;
     };

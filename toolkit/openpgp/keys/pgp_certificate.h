@@ -47,7 +47,7 @@ public:
     void addPacket(ZuSession* session, Packet* packet, bool keep);
     void addPacket(ZuSession* session, unsigned char tag, ZuBuffer& body, bool copy, bool keep);
     void setTrustFlags(unsigned int set, unsigned int clear) { trustFlags_ = (trustFlags_ & ~clear) | set; }
-    // Whatever the signatures on it say. Copies keep to it.
+    // The key may not sign from now on, whatever the signatures on it say. Copies keep to that.
     void forbidSigning();
     // A subkey can't be used any longer than its primary key, though it may have a later end, or none.
     void endWith(PGPCert const& primaryKey) { primaryEnd_ = primaryKey.end_; }
@@ -130,7 +130,7 @@ private:
     std::vector<ZuPtr<Packet>> signatures_;
     std::vector<ZuPtr<Packet>> proof_;
     bool isSaved_ = false;
-    // By the kind of text that getText is asked for.
+    // The parts of the first user id, by the kind of text that getText is asked for.
     std::map<unsigned int, ZuString> names_;
     std::unique_ptr<Key> key_;
     // Filled when it is first asked for, under hashMutex_.

@@ -17,7 +17,7 @@ constexpr unsigned int certificateType = 0xE0000;
 constexpr unsigned long long noEnd = 0x7FFFFFFF;
 constexpr unsigned long long noEndInPacket = 0xFFFFFFFF;
 
-// For hasName.
+// How hasName compares.
 constexpr unsigned int asName = 1;
 constexpr unsigned int asEmail = 2;
 

@@ -1,3 +1,8 @@
+// A message is encrypted with a session key of its own. Packets in front of the data hold that key, encrypted for each
+// recipient and each passphrase, and the first that opens gives it. But a wrong passphrase gives some key, too, now and
+// then. The data begin with bytes that repeat themselves, and only there it shows. So the packets behind that key wait,
+// and are tried when it was the wrong one.
+
 #include "openpgp/reader/packet_walk.h"
 
 #include "foundation/streams/buffer_window_stream.h"
@@ -41,7 +46,7 @@ void keepSpareKey(SessionKeySearch& search, unsigned int tag, ZuBuffer packet)
 
 void PGPExtractArchive::unwrapKey(ZuArchiveContext* context, ZuStream* body, unsigned int length)
 {
-    // Version, key id, algorithm, and the length of a number.
+    // That is a version, a key id, an algorithm, and the length of a number.
     constexpr unsigned int shortest = 12;
 
     if (!context || !body)
@@ -108,7 +113,8 @@ unsigned int headerLength(std::span<unsigned char const> packet)
     return length;
 }
 
-// Empty after a wrong passphrase: then the first byte rarely is a cipher, with a key of just that length behind it.
+// Answers nothing after a wrong passphrase: then the first byte rarely is a cipher, with a key of just that length
+// behind it.
 ZuPtr<CryptoKey> decryptSessionKey(CryptoProvider& provider, CryptoKey* passphraseKey,
                                    std::span<unsigned char const> encrypted)
 {
@@ -122,7 +128,7 @@ ZuPtr<CryptoKey> decryptSessionKey(CryptoProvider& provider, CryptoKey* passphra
         if (keyLength != size - 1)
             return {};
         ZuPtr<CryptoKey> const key = provider.createKey(cipher, plain.bytes() + 1, keyLength, 0, 1);
-        // Some ciphers have a number, but aren't there.
+        // Some ciphers have a number in OpenPGP, but OpenSSL lacks them.
         PgpCfbTransform::create(false, key);
         return key;
     } catch (ZuException const& failure) {

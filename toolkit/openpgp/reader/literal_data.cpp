@@ -38,7 +38,7 @@ ZuPtr<ZuStream> PGPExtractArchive::readLiteral(Walk& walk, PacketStart const& pa
 ZuPtr<PGPArchiveItem> PGPExtractArchive::loadPGPItem(ZuStream* stream, unsigned int length, bool definite,
                                                      unsigned int& dataLength)
 {
-    // Format, length of the name, and date.
+    // That is the format, the length of the name, and the date.
     constexpr unsigned int fixedSize = 6;
 
     if (!stream)
@@ -57,8 +57,8 @@ ZuPtr<PGPArchiveItem> PGPExtractArchive::loadPGPItem(ZuStream* stream, unsigned 
     dataLength = length == pgpOpenLength ? length : length - nameLength - fixedSize;
 
     ZuPtr<PGPArchiveItem> const item = item_ ? item_ : PGPArchiveItem::create();
-    // In the tree it stands under its name, and whoever extracts it has chosen it by that. Once a message is listed,
-    // several threads may read it.
+    // The item stands in the tree under its name, and whoever extracts it has chosen it by that. Once a message is
+    // listed, several threads may read it.
     if (item->getParentFolder() || tarReader_)
         return item;
     if (start[0] != 'b')

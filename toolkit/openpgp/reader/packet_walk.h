@@ -19,14 +19,14 @@ inline constexpr wchar_t const* layers = L"ZuStreamStack";
 // Signature packets that came before the data.
 inline constexpr wchar_t const* signatures = L"ZuBufferSignStack";
 inline constexpr wchar_t const* expectedSignatures = L"ZuExpectedSignatures";
-// Waits for its integrity code.
+// The stream of protected data whose integrity code is still to come.
 inline constexpr wchar_t const* protectedData = L"ZuStreamWithHash";
 inline constexpr wchar_t const* sessionKey = L"ZuCryptoKey";
 inline constexpr wchar_t const* keySearch = L"ZuKeySearch";
 
 inline constexpr wchar_t const* all[] = {layers, signatures, expectedSignatures, protectedData, sessionKey, keySearch};
 
-// Empty, too, when the object there is of another class.
+// Answers nothing without such an object, or when it is of another class.
 template <class T>
 ZuPtr<T> find(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t const* name)
 {
@@ -67,9 +67,10 @@ public:
 // Each layer leaves two entries on the stack: the stream around it, and the body in it that the layer reads from. The
 // literal data leave a third, the stream that their reader has got.
 struct PGPExtractArchive::Walk {
-    // Layers cost streams, and calls that go through them all.
+    // Each layer costs streams, and a call for the data goes through them all.
     static constexpr std::size_t mostLayers = 32;
-    // Bytes of keys and signatures in layers. A small file can hold any number of them, compressed.
+    // How many bytes of keys and signatures are kept that stand inside of layers. Compressed, a small file can hold any
+    // number of them.
     static constexpr unsigned long long mostKept = 64 << 20;
 
     ZuArchiveContext* context;
@@ -88,7 +89,7 @@ struct PGPExtractArchive::Walk {
         return top;
     }
 
-    // The length of a packet that stays in memory.
+    // Counts a packet that stays in memory, and answers its length.
     unsigned int keep(PacketStart const& packet)
     {
         // What a packet takes beside its body.
@@ -99,7 +100,8 @@ struct PGPExtractArchive::Walk {
         return length;
     }
 
-    // Without a body, as for one that has no end of its own, nothing is left to be read when the layer ends.
+    // Goes on inside a packet. One without an end of its own has no body here: nothing is left of it when the layer
+    // ends.
     void enter(ZuStream* body, ZuStream* inside)
     {
         if (layers->size() >= 2 * mostLayers)

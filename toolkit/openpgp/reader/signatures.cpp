@@ -1,3 +1,9 @@
+// A signature covers the literal data, and mostly stands behind them, when they are gone. So it is announced: a packet
+// in front of the data tells the hash and whether they are text, or the signature itself stands there. The data go
+// through the hashes of all that are announced on their way to whoever reads them. The signatures behind them come in
+// the opposite order, as closing brackets do, and each takes the last hash that is left. A good one counts only when it
+// covers what the reader has got, and when the key is known to be its owner's and meant for signing.
+
 #include "openpgp/reader/packet_walk.h"
 
 #include "openpgp/keys/key_lookup.h"
@@ -19,7 +25,8 @@ bool isOutdated(SignatureFields const& signature)
 
 constexpr unsigned int openPgpCertificate = 2;
 
-// One that isn't known here leaves an empty place, so that the others still find their signatures.
+// An algorithm that isn't known here has no hash. Its signature is expected all the same, so that the others find
+// theirs.
 ZuPtr<ZuHash> newHash(ZuSession* session, unsigned char algorithm)
 try {
     return zuCreateHash(session, zuPGPHash2CALG(algorithm, nullptr));

@@ -1,3 +1,7 @@
+// The data are encrypted with a random session key. Each recipient and the passphrase get a packet of their own that
+// holds this key, encrypted for them, and all stand in front of the data. Nobody who was chosen may be left out: it
+// would show only when he can't read the message, and that may be the only copy.
+
 #include "openpgp/keys/key_lookup.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/keys/string_to_key.h"
@@ -101,8 +105,9 @@ unsigned int PGPCreateArchive::wrapKey(CryptoKey* sessionKey, ZuCertificateStore
     ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> const certificates = recipients->getIterator(0);
     if (!certificates)
         throw ZuException(ZuStatus::missingObject);
-    // A key has a certificate for each name of its owner, and owners have keys to sign with, and old ones, beside that
-    // which is written for. Who has X.509 certificates, too, shows by the address.
+    // People have old keys, and some to sign with, beside the one that is written for, and each key has a certificate
+    // for each name of its owner. X.509 certificates can't be written for. Their owner is reached by a key with his
+    // address.
     std::set<unsigned long long> keyIds;
     std::set<std::wstring> reached, missed;
     while (ZuPtr<ZuCertificate> const certificate = certificates->next()) {
