@@ -525,6 +525,13 @@ TEST_F(AddingFiles, ArchiveTakesThePlaceOfAnother)
         EXPECT_EQ(readAll(context, type).size(), 1U);
     }
     EXPECT_TRUE(fs::is_symlink(link));
+
+    writeFile(archive, "old");
+    ::chmod(archive.c_str(), 0444);
+    ::chmod(folder.path().c_str(), 0777);
+    WithoutRoot const user;
+    EXPECT_EQ(statusOf([&] { newArchive(newContext()); }), ZuStatus::accessDenied);
+    EXPECT_EQ(readFile(archive), "old");
 }
 
 // Everybody writes to it.

@@ -79,15 +79,15 @@ ArchiveOutput newOutput(ZuArchiveContext* context, wchar_t const* path, ZU_ARCHI
     if (ZuPtr<ZuStream> segments = openSegments({context, path, type, true, stat, options}))
         return {segments, {}};
     std::error_code error;
-    std::filesystem::file_type const kind = std::filesystem::status(nativeFromWide(path), error).type();
+    std::filesystem::file_status const target = std::filesystem::status(nativeFromWide(path), error);
     // Opened for reading too, a pipe wouldn't wait for its reader, who then misses what was written before.
-    unsigned int const access =
-        kind == std::filesystem::file_type::fifo ? ZuFileAccess::write : ZuFileAccess::readWrite;
+    unsigned int const access = std::filesystem::is_fifo(target) ? ZuFileAccess::write : ZuFileAccess::readWrite;
     // The owner of a device isn't that of an archive.
-    bool const isFile = kind == std::filesystem::file_type::regular || kind == std::filesystem::file_type::not_found;
+    if (std::filesystem::is_other(target))
+        stat = nullptr;
     std::shared_ptr<ReplacedFile> const replaced = ReplacedFile::at(path);
     return {FileStream::create(replaced ? replaced->writtenPath() : path, access, 0, ZuFileDisposition::createAlways,
-                               nullptr, isFile ? stat : nullptr, 0),
+                               nullptr, stat, 0),
             replaced};
 }
 

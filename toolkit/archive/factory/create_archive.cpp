@@ -1,11 +1,11 @@
 #include "archive/factory/archive_streams.h"
 #include "archive/factory/nested_create_archive.h"
 #include "archive/writer/create_archive_file.h"
-#include "foundation/files/file_system.h"
 
 #include <Brimcore/archive/archive_factories.h>
+#include <Brimcore/foundation/text_conversion.h>
 
-#include <sys/stat.h>
+#include <filesystem>
 
 namespace {
 
@@ -94,11 +94,8 @@ ZuPtr<ZuCreateArchiveFile> zuCreateArchiveFileEx(ZuSession* session, ZuArchiveCo
 
     ArchiveOutput const output = newOutput(context, path, outer == 0 ? type : outer, stat, options);
     // What goes down a pipe or into a device can't be read back.
-    unsigned int attributes = 0;
-    if (g_pFileSystem->getFileAttributes(attributes, path)) {
-        unsigned int const mode = attributes >> 16;
-        if (S_ISFIFO(mode) || S_ISCHR(mode) || S_ISBLK(mode) || S_ISSOCK(mode))
-            flags |= ZuArchiveFlag::noReopen | ZuArchiveFlag::sequential;
-    }
+    std::error_code error;
+    if (std::filesystem::is_other(std::filesystem::status(nativeFromWide(path), error)))
+        flags |= ZuArchiveFlag::noReopen | ZuArchiveFlag::sequential;
     return CreateArchiveFile::create(newWriter(session, context, output, type, stat, options, flags));
 }

@@ -6,6 +6,7 @@
 
 #include <Brimcore/foundation/file_system.h>
 
+#include <filesystem>
 #include <memory>
 
 class ReplacedFile {
@@ -25,6 +26,7 @@ public:
 
 private:
     ZuString path_;
+    std::filesystem::path target_;
     ZuExtraStat::Info file_;
     std::unique_ptr<TemporaryFile> beside_;
 };
