@@ -150,6 +150,15 @@ TEST(TarHeaders, TakeWhatStandsInFrontOfThem)
     }
 }
 
+TEST(TarHeaders, OfTheWholeArchiveAreNoEntry)
+{
+    std::string const global = extension('g', "52 comment=2ad65f2b0c3a7c5a1d3e8f0b9c6d4e1f0a2b3c4d\n");
+    std::string const twice = global + global;
+    EXPECT_EQ(nameOf(*read(twice + header({}))), "name");
+    for (std::string archive : {twice, twice + std::string(1024, 0)})
+        EXPECT_FALSE(TarArchiveItem::create()->readHeader(streamOver(archive)));
+}
+
 TEST(TarHeaders, MeanWhatTheirToolsMeant)
 {
     // GNU tar: large and negative numbers in base 256, and dates where others have the front of the path.
