@@ -140,7 +140,6 @@ protected:
     void writeOpenHeader(ZipCreateItemData& data);
     // False when the data turned out larger than before and may still be stored.
     bool moveData(Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
-    static ZuStream* codecInput(ZipCreateItemData const& data);
     void closeStreams(ZipCreateItemData& data);
     void finishItem(Output output, ZipCreateItemData& data);
     void takeBackData(ZipCreateItemData& data);
