@@ -44,6 +44,16 @@ void setVersion(ZipArchiveItem& item, bool zip64)
         item.setVersion(zip64Version);
 }
 
+// Whoever reads the archive front to back finds the end of LZMA data by their mark, unless the size comes before them.
+ZuCompressMethod withEndMark(ZuCompressMethod method)
+{
+    constexpr unsigned short noEndMark = 1;
+
+    if (method.getMethodID() == ZU_METHOD_LZMA)
+        method.setOptions(method.getOptions() & ~noEndMark);
+    return method;
+}
+
 } // namespace
 
 ZipCreateArchive::Output ZipCreateArchive::chooseOutput(ZipCreateItemData const& data) const
@@ -118,9 +128,10 @@ void ZipCreateArchive::writeOpenHeader(ZipCreateItemData& data)
     item.setSize(size);
 }
 
-void ZipCreateArchive::openItem(ZuCompressMethod const& method, Output output, unsigned long long limit,
+void ZipCreateArchive::openItem(ZuCompressMethod const& wanted, Output output, unsigned long long limit,
                                 ZipCreateItemData& data)
 {
+    ZuCompressMethod const method = output == Output::streamed ? withEndMark(wanted) : wanted;
     data.item->setCompressMethod(method);
     if (output == Output::buffered)
         openBuffer(data);
