@@ -39,4 +39,5 @@ void ZipCreateItemData::clear()
     reported = false;
     start.reset();
     item = nullptr;
+    original = nullptr;
 }
