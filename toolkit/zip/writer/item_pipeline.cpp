@@ -279,7 +279,7 @@ ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
         pendingOutput_ = chooseOutput(data);
         ZuCompressMethod const method = getCompressMethod(stat, options);
         openItem(method, pendingOutput_, zuCopyAll, data);
-        setupHash(codecInput(data), options, data);
+        setupHash(data.compressStream, options, data);
         ZuPtr<ProgressStream> const progress = ProgressStream::create(context, this);
         ZU_PROGRESS const kind = method.getMethodID() == ZU_METHOD_STORE ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS;
         progress->reset(getTranslateStream(context, data.hashStream, options), data.item, kind, data.item->getSize(),

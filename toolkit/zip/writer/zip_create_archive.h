@@ -136,12 +136,11 @@ protected:
     // Writes the data once, or a second time as they are when compressing made them larger.
     void writeData(ZuCompressMethod method, Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
     // The codec writes into a chain that ends at output. Beyond limit compressed bytes it isn't worth to go on.
-    void openItem(ZuCompressMethod const& method, Output output, unsigned long long limit, ZipCreateItemData& data);
+    void openItem(ZuCompressMethod const& wanted, Output output, unsigned long long limit, ZipCreateItemData& data);
     void reserveLocalHeader(ZipCreateItemData& data);
     void writeOpenHeader(ZipCreateItemData& data);
     // False when the data turned out larger than before and may still be stored.
     bool moveData(Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
-    static ZuStream* codecInput(ZipCreateItemData const& data);
     void closeStreams(ZipCreateItemData& data);
     void finishItem(Output output, ZipCreateItemData& data);
     void takeBackData(ZipCreateItemData& data);
