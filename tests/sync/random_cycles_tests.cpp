@@ -1,5 +1,6 @@
 #include "helpers/temporary_folder.h"
 #include "killed_process.h"
+#include "random_laptops.h"
 #include "random_users.h"
 #include "support/clock.h"
 
@@ -116,9 +117,10 @@ private:
     std::chrono::milliseconds slept_{0};
 };
 
+template <class Run>
 void expectNothingLost(unsigned seed, bool isReal, bool isWatched = false)
 {
-    RandomRun run(seed, isReal, isWatched);
+    Run run(seed, isReal, isWatched);
     std::string const complaint = run.play();
     ASSERT_TRUE(complaint.empty()) << "seed " << seed << '\n' << run.story() << complaint;
 }
@@ -129,7 +131,7 @@ TEST_P(RandomCycles, LoseNothing)
 {
     constexpr unsigned seeds = 500;
     for (unsigned i = 0; i < seeds && !HasFatalFailure(); ++i)
-        expectNothingLost(GetParam() * seeds + i, false);
+        expectNothingLost<RandomRun>(GetParam() * seeds + i, false);
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomCycles, testing::Range(0u, 6u));
@@ -137,7 +139,13 @@ INSTANTIATE_TEST_SUITE_P(Seeds, RandomCycles, testing::Range(0u, 6u));
 TEST(RandomCyclesWithRealContainers, LoseNothing)
 {
     for (unsigned seed = 0; seed < 100 && !HasFatalFailure(); ++seed)
-        expectNothingLost(seed, true);
+        expectNothingLost<RandomRun>(seed, true);
+}
+
+TEST(RandomLaptops, LoseNothing)
+{
+    for (unsigned seed = 0; seed < 200 && !HasFatalFailure(); ++seed)
+        expectNothingLost<RandomLaptops>(seed, seed % 20 == 0);
 }
 
 // SYNC_SEED=7 plays one seed and logs it, SYNC_SEED=new ever new ones until one fails, as ./test --new-seeds does. With
@@ -148,11 +156,12 @@ TEST(RandomCyclesOnDemand, LoseNothing)
     if (!seed)
         GTEST_SKIP() << "No SYNC_SEED";
     bool const isReal = std::getenv("SYNC_REAL");
+    auto const play = std::getenv("SYNC_LAPTOPS") ? expectNothingLost<RandomLaptops> : expectNothingLost<RandomRun>;
     if (std::string_view(seed) != "new")
-        expectNothingLost(static_cast<unsigned>(std::atol(seed)), isReal, true);
+        play(static_cast<unsigned>(std::atol(seed)), isReal, true);
     else
         for (std::random_device random; !HasFatalFailure();)
-            expectNothingLost(random(), isReal);
+            play(random(), isReal, false);
 }
 
 } // namespace
