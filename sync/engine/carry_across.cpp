@@ -35,11 +35,22 @@ bool hasNoPlace(std::wstring const& path)
     return lstat(nativeFromWide(path).c_str(), &status) != 0 && (errno == ENAMETOOLONG || errno == ENOTDIR);
 }
 
-// Trying again won't help either: many disks made for other systems take no colons and question marks, and some answer
-// that there is no such file. Pauses for each of many such files would hold up all others for hours.
-bool isNameRefused(boost::system::error_code const& error)
+// Pauses for each of many files that the disk refuses would hold up all others for hours.
+bool mayHelpToWait(boost::system::error_code const& error)
 {
-    return error == boost::system::errc::invalid_argument || error == boost::system::errc::no_such_file_or_directory;
+    switch (error.value()) {
+    case ENOSPC:
+    case EDQUOT:
+    case EROFS:
+    case EACCES:
+    case EPERM:
+    // Many disks made for other systems take no colons and question marks, and some answer that there is no such file.
+    case EINVAL:
+    case ENOENT:
+        return false;
+    default:
+        return true;
+    }
 }
 
 void touch(Tree const& tree, std::wstring const& folder, std::time_t time)
@@ -106,7 +117,7 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());
-            if (--tries <= 0 || kind == ItemKind::folder || isNameRefused(error.code()))
+            if (--tries <= 0 || kind == ItemKind::folder || !mayHelpToWait(error.code()))
                 return std::nullopt;
         }
     }
@@ -132,28 +143,26 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
     to.setState(target, origin);
 }
 
-bool PairParts::doDelete(std::wstring const& path, bool isFolder)
+Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)
 {
     SYNCPAIR_DEBUG("doDelete() %s", nativeFromWide(path).c_str());
     Tree const& tree = treeOf(path);
     if (!liesIn(tree.folder, path) || path == tree.folder)
-        return false;
+        return Deletion::refused;
     if (innerDisks.mustStay(tree.changeKey(path, isFolder)))
-        return false;
+        return Deletion::postponed;
     if (tree.isLeftAlone(path))
-        return true;
-    if (ItemVersion::at(path).kind != (isFolder ? ItemKind::folder : ItemKind::file)) {
-        SYNCPAIR_DEBUG("doDelete() failed deletion");
-        return false;
-    }
+        return Deletion::done;
+    if (ItemVersion::at(path).kind != (isFolder ? ItemKind::folder : ItemKind::file))
+        return Deletion::postponed;
     unsigned long removed = 1;
     StepJournal const journal(stateFiles.steps());
     try {
         if (isFolder) {
             removeReadOnlyAttribute(path, S_IRWXU);
             FolderDeletion deletion(tree, journal);
-            if (!deletion.remove(path))
-                return false;
+            if (Deletion const outcome = deletion.remove(path); outcome != Deletion::done)
+                return outcome;
             removed = deletion.removedItems();
         } else {
             journal.noteDeletion(path);
@@ -163,19 +172,19 @@ bool PairParts::doDelete(std::wstring const& path, bool isFolder)
             int const error = !isKnown || unlink(nativeFromWide(path).c_str()) == 0 ? 0 : errno;
             journal.noteOutcome(error == 0);
             if (!isKnown)
-                return false;
+                return Deletion::postponed;
             if (error != 0)
                 throw boost::filesystem::filesystem_error("Could not delete", path,
                                                           {error, boost::system::system_category()});
         }
     } catch (boost::filesystem::filesystem_error const& error) {
         SYNCPAIR_ERROR("doDelete() error: %s", error.what());
-        return false;
+        return Deletion::refused;
     }
     SYNCPAIR_INFO("doDelete() deleted %lu items", removed);
     SYNCPAIR_INFO("{ST}\tdelete\t%s", nativeFromWide(path).c_str());
     putNotification(L"SYNC", std::wstring(L"Deleted ").append(lastComponent(path)));
-    return true;
+    return Deletion::done;
 }
 
 } // namespace Daxel

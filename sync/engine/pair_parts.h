@@ -4,6 +4,7 @@
 
 #include "engine/copy_handler_interface.h"
 #include "engine/copy_origin.h"
+#include "engine/folder_deletion.h"
 #include "engine/inner_disks.h"
 #include "engine/notifications.h"
 #include "engine/state_files.h"
@@ -54,7 +55,7 @@ struct PairParts {
     void recordCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target,
                     CopyOrigin const& origin);
     bool mayReplace(std::wstring const& path);
-    bool doDelete(std::wstring const& path, bool isFolder);
+    Deletion doDelete(std::wstring const& path, bool isFolder);
     bool renameHandler(std::wstring const& from, std::wstring const& to);
     // Of two changes in one second: whether the texts differ. If not, both are recorded.
     bool isFileConflictCopy(SyncObject const& so1, SyncObject const& so2);

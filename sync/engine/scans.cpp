@@ -21,26 +21,6 @@ namespace Daxel {
 
 namespace {
 
-// A file that has no counterpart: a container that strayed into the plain tree would share its key with the plain file.
-// In the encrypted tree that is one whose plain file would have a container's name.
-bool hasNoCounterpart(std::string_view name, bool isEncrypted)
-{
-    constexpr std::string_view extension = ".daxel";
-    if (isEncrypted && name.ends_with(extension))
-        name.remove_suffix(extension.size());
-    else if (isEncrypted)
-        return false;
-    return name.ends_with(extension);
-}
-
-bool isLeftOut(FolderListing::Entry const& entry, bool isEncrypted)
-{
-    auto const& [name, version] = entry;
-    return version.kind == ItemKind::other || IgnoredFiles::ignore(name, version.kind) ||
-           IgnoredFiles::ignoreOfficeTempFile(name, version.kind) ||
-           (version.kind == ItemKind::file && hasNoCounterpart(name, isEncrypted));
-}
-
 class UpdateScan {
 public:
     UpdateScan(PairParts& pair, Tree& tree, int pauseEvery) : pair_(pair), tree_(tree), pauseEvery_(pauseEvery) {}
@@ -119,9 +99,11 @@ private:
         // Files are hashed when the renames are resolved, and only if there is anything to compare them with.
         if (isFolder && !tree_.isEncrypted)
             tree_.folderRenames.putRenameHashAdd(tree_.generateFileHash(path), path);
-        ++(isFolder ? found_.foldersAdded : found_.changed);
+        std::wstring const name = key();
+        if (!tree_.isStuck(name, change))
+            ++(isFolder ? found_.foldersAdded : found_.changed);
         pair_.dirty = true;
-        tree_.changes[key()] = change;
+        tree_.changes[name] = change;
     }
 
     bool isUnchanged(std::wstring const& path, ItemVersion const& version, StateEntry& entry)
@@ -251,12 +233,13 @@ private:
         for (auto const& [key, deletion] : deletions_) {
             SYNCPAIR_DEBUG("scanForDeletes() DELETE %s, %s", nativeFromWide(deletion.fullPath).c_str(),
                            nativeFromWide(deletion.recorded.hash).c_str());
-            pair_.dirty = true;
             if (!deletion.isFolder)
                 tree_.fileRenames.putRenameHashDel(deletion.recorded.hash, deletion.fullPath);
             else if (!tree_.isEncrypted)
                 tree_.folderRenames.putRenameHashDel(deletion.recorded.hash, deletion.fullPath);
-            ++(deletion.isFolder ? found.foldersDeleted : found.deleted);
+            if (!tree_.isStuck(key, deletion))
+                ++(deletion.isFolder ? found.foldersDeleted : found.deleted);
+            pair_.dirty = true;
         }
         tree_.changes.merge(deletions_);
         return found;

@@ -28,6 +28,7 @@ void scanUntilQuiet(PairParts& pair, Tree& tree, int mostPasses, Pause const& pa
 {
     tree.changes.clear();
     tree.fileRenames = tree.folderRenames = {};
+    tree.stuckBefore = std::exchange(tree.stuck, {});
     for (int pass = 1;; ++pass) {
         ScanResult found = scanForUpdates(pair, tree, scanPauseEvery);
         ScanResult const deletions = scanForDeletes(pair, tree, scanPauseEvery);

@@ -93,6 +93,7 @@ public:
     // A folder stays as long as anything in it has changed. What was deleted from it has gone one by one since.
     void removeEmptiedFolders()
     {
+        isLastAttempt_ = true;
         for (std::vector<KeptFolder> folders = std::move(keptFolders_); !folders.empty(); folders.pop_back()) {
             KeptFolder const& kept = folders.back();
             carryOver(*kept.from, kept.deletion, *kept.to);
@@ -153,9 +154,14 @@ private:
 
     void remove(Tree& from, SyncObject const& deletion, Tree& to, std::wstring const& target)
     {
-        if (ItemVersion::at(target).kind == kindOf(deletion) && !pair_.doDelete(target, deletion.isFolder)) {
+        Deletion const outcome = ItemVersion::at(target).kind == kindOf(deletion)
+                                     ? pair_.doDelete(target, deletion.isFolder)
+                                     : Deletion::done;
+        if (outcome != Deletion::done) {
             if (deletion.isFolder)
                 keptFolders_.push_back({&from, deletion, &to});
+            if (outcome == Deletion::refused && (isLastAttempt_ || !deletion.isFolder))
+                reportRefusedDeletion(from, deletion);
             // Forgotten, a deletion that met a save can't look newer than that in the next cycle.
             if (deletion.isFolder || pair_.mayReplace(target))
                 return;
@@ -274,8 +280,20 @@ private:
         tree2_.setState(pair_.copyHandler->handleExtension(copies[1]), origin1);
     }
 
+    // Once, since it may stay like that for good.
+    void reportRefusedDeletion(Tree& from, SyncObject const& deletion)
+    {
+        std::wstring const key = from.changeKey(deletion.fullPath, deletion.isFolder);
+        if (!from.isStuck(key, deletion))
+            pair_.putNotification(L"ERROR",
+                                  std::wstring(L"Could not delete ").append(lastComponent(deletion.fullPath)));
+        from.stuck[key] = deletion;
+    }
+
     void reportFailure(SyncObject const& change)
     {
+        Tree& tree = pair_.treeOf(change.fullPath);
+        tree.stuck[tree.changeKey(change.fullPath, change.isFolder)] = change;
         pair_.putNotification(L"ERROR", std::wstring(L"Could not copy ").append(lastComponent(change.fullPath)));
     }
 
@@ -283,6 +301,7 @@ private:
     Tree& tree1_;
     Tree& tree2_;
     std::vector<KeptFolder> keptFolders_;
+    bool isLastAttempt_ = false; // to delete folders
 };
 
 // A disk that was unmounted leaves an empty folder behind. What is copied there would be missed once the disk is back.

@@ -79,6 +79,13 @@ SyncObject const* Tree::changeOf(std::wstring const& path) const
     return isFound ? &change->second : nullptr;
 }
 
+bool Tree::isStuck(std::wstring const& key, SyncObject const& change) const
+{
+    auto const before = stuckBefore.find(key);
+    return before != stuckBefore.end() && before->second.deletion == change.deletion &&
+           before->second.version == change.version;
+}
+
 void Tree::purgeSyncListByPrefix(std::wstring const& parentKey)
 {
     std::erase_if(changes, [&](auto const& change) { return liesIn(parentKey, change.first); });

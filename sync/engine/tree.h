@@ -47,6 +47,9 @@ struct Tree {
     std::wstring folder;
     SyncList changes; // since the last cycle
     StateList states; // at its end
+    // What couldn't be carried over in this cycle, and in the last one. Nobody is at work there: the scans don't wait
+    // for it once more.
+    SyncList stuck, stuckBefore;
     MissedItems missed;
     RenameCandidates fileRenames;
     RenameCandidates folderRenames; // stays empty in the encrypted tree: no id would survive the renaming of a folder
@@ -83,6 +86,7 @@ struct Tree {
     void noteReturn(SyncObject const& change);
     // What the scans found out about a file that is there: null when it hasn't changed.
     SyncObject const* changeOf(std::wstring const& path) const;
+    bool isStuck(std::wstring const& key, SyncObject const& change) const;
     void purgeSyncListByPrefix(std::wstring const& parentKey);
 
     // States.

@@ -1,3 +1,5 @@
+#include "killed_process.h"
+#include "support/clock.h"
 #include "synced_folders.h"
 
 #include <sys/stat.h>
@@ -186,13 +188,38 @@ TEST_F(Deletions, StopWhenADiskGoesAwayAfterTheScan)
     EXPECT_EQ(plainTree(), encryptedTree());
 }
 
+// It may stay like that for good.
+TEST_F(Deletions, ThatAreRefusedAreToldOnceAndKeepNobodyWaiting)
+{
+    savePlain("notes/a", "text");
+    savePlain("locked/b", "text");
+    cycle();
+    savePlain("notes/README.txt", "never synchronised, but the user's");
+    fs::remove_all(outside / "notes");
+    fs::remove(outside / "locked/b.daxel");
+    KilledProcess::undeletable = (inside / "locked/b").native();
+    cycle();
+    EXPECT_TRUE(messages().contains(L"Could not delete notes"));
+    EXPECT_TRUE(messages().contains(L"Could not delete b.daxel"));
+    pair->clearNotifications();
+    std::chrono::milliseconds slept{0};
+    Clock::sleep = [&](std::chrono::milliseconds time) { slept += time; };
+    cycle();
+    KilledProcess::undeletable.clear();
+    EXPECT_TRUE(messages().empty());
+    EXPECT_LT(slept.count(), 100);
+    cycle();
+    EXPECT_EQ(plainTree(),
+              (Tree{{"locked/", ""}, {"notes/", ""}, {"notes/README.txt", "never synchronised, but the user's"}}));
+}
+
 TEST_F(Deletions, ReachNothingOutsideThePair)
 {
     savePlain("a", "text");
     cycle();
     for (fs::path const& path : {inside, top / "state", top / "in-other", top / "a"}) {
         fs::create_directory(path);
-        EXPECT_FALSE(parts().doDelete(path.wstring(), true)) << path;
+        EXPECT_EQ(parts().doDelete(path.wstring(), true), Deletion::refused) << path;
         EXPECT_TRUE(fs::exists(path));
     }
 }

@@ -46,6 +46,7 @@ void failAt(int call, int error)
 
 std::optional<std::uint64_t> freeBlocks;
 
+std::string undeletable;
 std::function<void()> whenDiskIsSaved = [] {};
 
 Bystander::Bystander()
@@ -155,6 +156,10 @@ int renameat2(int fromFolder, char const* from, int toFolder, char const* to, un
 
 int unlink(char const* path) noexcept
 {
+    if (undeletable == path) {
+        errno = EACCES;
+        return -1;
+    }
     return static_cast<int>(changing(SYS_unlink, path));
 }
 

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <string>
 
 namespace Daxel::KilledProcess {
 
@@ -19,6 +20,9 @@ void failAt(int call, int error = EIO);
 
 // What all disks say of their free room, if not the truth.
 extern std::optional<std::uint64_t> freeBlocks;
+
+// A file that can't be deleted, as in a folder that is read-only; empty for none.
+extern std::string undeletable;
 
 // Called whenever the engine has all of a disk saved.
 extern std::function<void()> whenDiskIsSaved;
