@@ -140,7 +140,7 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
     if (origin.version().kind == ItemKind::folder)
         touch(to, target, origin.time());
     from.states[source] = origin.stateEntry();
-    to.setState(target, origin);
+    to.setState(target, origin, *copyHandler);
 }
 
 Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)

@@ -100,8 +100,9 @@ void forgetWhatOneListKnows(PairParts& pair)
 }
 
 // Records the files and folders of the first folder in the queue that are alike on both sides, and queues its folders.
-void recordWhatIsAlike(Tree& source, std::deque<std::wstring>& folders, Tree& dest)
+void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
 {
+    Tree &source = pair.source, &dest = pair.dest;
     FolderListing listing(nativeFromWide(folders.front()), folders.front() == source.folder);
     // Asked for one by one, "makefile" would be there as well on a disk that takes letters of either case.
     std::wstring const otherFolder = dest.pathFor(keyBelow(source.folder, folders.front(), true), true);
@@ -121,10 +122,11 @@ void recordWhatIsAlike(Tree& source, std::deque<std::wstring>& folders, Tree& de
         if (other.kind != entry->version.kind || !isSameTime(other.time, entry->version.time))
             continue;
         CopyOrigin const original(source, path);
-        if (!isFolder && (original.version() != entry->version || original.isSavedSince()))
+        if (!isFolder && (original.version() != entry->version || original.isSavedSince() ||
+                          !original.isCopiedTo(counterpart, other, *pair.copyHandler)))
             continue;
         source.states[path] = original.stateEntry();
-        dest.setState(counterpart, original);
+        dest.setState(counterpart, original, *pair.copyHandler);
     }
 }
 
@@ -180,7 +182,7 @@ void loadStateFromDisk(PairParts& pair)
 
 void stateMissingIndex(PairParts& pair)
 {
-    Tree &source = pair.source, &dest = pair.dest;
+    Tree const& source = pair.source;
     for (Tree* const tree : pair.trees()) {
         tree->states.clear();
         tree->missed = {};
@@ -189,7 +191,7 @@ void stateMissingIndex(PairParts& pair)
     std::deque<std::wstring> folders{source.folder};
     for (; !folders.empty(); folders.pop_front()) {
         try {
-            recordWhatIsAlike(source, folders, dest);
+            recordWhatIsAlike(pair, folders);
         } catch (boost::filesystem::filesystem_error const& error) {
             // One folder that can't be read is compared once it can; without the root there is nothing to go by.
             if (folders.front() == source.folder)

@@ -4,6 +4,9 @@
 
 #include <boost/system/system_error.hpp>
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 namespace Daxel {
 namespace {
 
@@ -402,6 +405,33 @@ TEST_F(RareMoments, AMovedFileThatCouldNotBeCarriedOverAtOnce)
     cycle();
     cycle();
     expectTexts({"old but good", "newer", "good, too", "newer, too"});
+}
+
+// The clock of the laptop that it comes from is minutes ahead, and beside its date any save looks old.
+TEST_F(RareMoments, ASaveRightAfterTheCopyOfATextFromTheFuture)
+{
+    saveContainer("a", "from another device");
+    setTime(outside / "a.daxel", now + 300);
+    handler->afterCopy = [&] {
+        if (plain("a") == "from another device")
+            savePlain("a", "from the user");
+    };
+    cycle();
+    cycle();
+    expectAgreement({{"a", "from the user"}});
+}
+
+// Cloud clients keep whole seconds, and there is no state yet that would know either text.
+TEST_F(RareMoments, TwoTextsOfOneSecondBeforeTheFirstCycle)
+{
+    savePlain("a", "from the user");
+    timespec const times[] = {{now, 500}, {now, 500}};
+    utimensat(AT_FDCWD, (inside / "a").c_str(), times, 0);
+    saveContainer("a", "from another device");
+    start();
+    cycle();
+    cycle();
+    expectTexts({"from the user", "from another device"});
 }
 
 } // namespace
