@@ -25,8 +25,9 @@ bool CopyOrigin::isSavedSince() const
 StateEntry CopyOrigin::stateEntry() const
 {
     // Else nobody knows whether it was this text that was copied, or how much of it. One that has gone can have been
-    // saved before.
-    if (version_.kind == ItemKind::file && ItemVersion::at(path_) != version_)
+    // saved before. But a cloud client may only have dated it anew.
+    if (version_.kind == ItemKind::file && ItemVersion::at(path_) != version_ &&
+        (isHashedInPart(path_, version_) || hashOfFile(nativeFromWide(path_)) != hash_))
         return {};
     StateEntry entry{.hash = hash_};
     noteLook(entry, version_, began_);

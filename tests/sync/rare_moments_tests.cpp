@@ -434,5 +434,20 @@ TEST_F(RareMoments, TwoTextsOfOneSecondBeforeTheFirstCycle)
     expectTexts({"from the user", "from another device"});
 }
 
+// Taken for another text, it would stand against the user's next save.
+TEST_F(RareMoments, AContainerIsDatedAnewWhileItIsCopied)
+{
+    saveContainer("a", "from another device");
+    handler->duringCopy = [&](boost::filesystem::path const& source) {
+        setTime(source.native(), now + 300);
+        return true;
+    };
+    cycle();
+    handler->duringCopy = {};
+    savePlain("a", "from the user");
+    cycle();
+    expectAgreement({{"a", "from the user"}});
+}
+
 } // namespace
 } // namespace Daxel
