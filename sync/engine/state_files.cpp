@@ -81,6 +81,34 @@ void replaySteps(PairParts& pair)
     }
 }
 
+// The lists don't know what the last run decrypted before it was ended. A user who has saved over such a text has seen
+// it, but beside a date from another device's clock the save can look older.
+void recordNotedCopies(PairParts& pair)
+{
+    Tree &source = pair.source, &dest = pair.dest;
+    for (std::wstring const& plain : StepJournal::readCopies(pair.stateFiles.steps())) {
+        if (!liesIn(source.folder, plain)) // the pair has had another folder
+            continue;
+        std::wstring const container = dest.pathFor(keyBelow(source.folder, plain, false), false);
+        ItemVersion const now = ItemVersion::at(plain);
+        CopyOrigin const original(dest, container);
+        auto const state = source.states.find(plain);
+        bool const isOld = state != source.states.end() && isAsRecorded(plain, now, state->second);
+        if (isOld || now.kind != ItemKind::file || original.version().kind != ItemKind::file)
+            continue;
+        pair.dirty = true;
+        if (original.isCopiedTo(plain, now, *pair.copyHandler)) {
+            dest.states[container] = original.stateEntry();
+            source.setState(plain, original, *pair.copyHandler);
+            continue;
+        }
+        // Whether the text came to its place at all can't be told: both are kept, unless the save looks newer anyway.
+        std::optional<timespec> const savedAt = pair.copyHandler->savedAt(container);
+        source.states[plain] = {.time = savedAt ? savedAt->tv_sec : original.time()};
+        dest.states.try_emplace(container);
+    }
+}
+
 // What only one state list knows, neither knows.
 void forgetWhatOneListKnows(PairParts& pair)
 {
@@ -177,6 +205,7 @@ void loadStateFromDisk(PairParts& pair)
     }
     readSeen(pair);
     replaySteps(pair);
+    recordNotedCopies(pair);
     forgetWhatOneListKnows(pair);
 }
 
@@ -199,6 +228,7 @@ void stateMissingIndex(PairParts& pair)
             SYNCPAIR_DEBUG("stateMissingIndex() %s", error.what());
         }
     }
+    recordNotedCopies(pair);
     if (!source.states.empty())
         writeStateLists(pair);
 }

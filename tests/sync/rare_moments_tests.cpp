@@ -434,6 +434,30 @@ TEST_F(RareMoments, TwoTextsOfOneSecondBeforeTheFirstCycle)
     expectTexts({"from the user", "from another device"});
 }
 
+// The other device's clock is ahead, so the save looks older than the text in whose place it was made.
+TEST_F(RareMoments, ASaveOverACopyThatNobodyHasWrittenDown)
+{
+    savePlain("b", "text");
+    cycle();
+    struct Killed {};
+    for (std::string const name : {"a", "b"})
+        saveContainer(name, "from another device");
+    for (std::string const name : {"a", "b"})
+        setTime(outside / (name + ".daxel"), now + 300);
+    int copies = 0;
+    handler->afterCopy = [&] {
+        if (++copies == 2)
+            throw Killed();
+    };
+    EXPECT_THROW(cycle(), Killed);
+    savePlain("a", "from the user");
+    savePlain("b", "from the user, too");
+    start();
+    cycle();
+    cycle();
+    expectTexts({"from another device", "from the user", "from the user, too"});
+}
+
 // Taken for another text, it would stand against the user's next save.
 TEST_F(RareMoments, AContainerIsDatedAnewWhileItIsCopied)
 {
