@@ -7,7 +7,6 @@
 #include <log4cplus/loggingmacros.h>
 
 #include <algorithm>
-#include <set>
 #include <vector>
 
 namespace Daxel {
@@ -19,11 +18,6 @@ namespace {
 std::unique_ptr<RandomContainers> newContainers(bool isReal, unsigned seed, fs::path const& folder)
 {
     return isReal ? realContainers(folder) : standInContainers(seed);
-}
-
-bool isOneText(ItemTree const& tree, std::string const& text)
-{
-    return std::ranges::any_of(tree, [&](auto const& item) { return item.second == text; });
 }
 
 } // namespace
@@ -144,7 +138,7 @@ bool RandomLaptops::areEnginesDone() const
     World const world = look();
     for (int const laptop : {0, 1})
         for (ItemTree const* const tree : {&world.plain[laptop], &world.containers[laptop]})
-            for (auto const& item : *tree)
+            for (auto const& item : withoutConflicts(world, *tree))
                 if (!isCarried(world, laptop, item.first))
                     return false;
     return true;
@@ -322,26 +316,17 @@ std::string RandomLaptops::complaint() const
 {
     World const world = look();
     std::string text;
-    for (int const laptop : {0, 1})
+    for (int const laptop : {0, 1}) {
         for (auto const& [saved, files] : texts_)
-            if (!isOneText(world.plain[laptop], saved))
+            if (!holds(world, laptop, saved))
                 text += saved + " is lost on laptop " + std::to_string(laptop) + '\n';
-    // After a conflict each tree of a laptop keeps its own version, and the other one beside it.
-    ItemTree trees[] = {world.plain[0], world.plain[1]};
-    std::set<std::string> inConflict;
-    for (ItemTree const& tree : trees)
-        for (auto const& item : tree)
-            if (std::size_t const end = item.first.find(".daxel_conflict"); end != item.first.npos) {
-                inConflict.insert(item.first);
-                inConflict.insert(item.first.substr(0, item.first.rfind('.', end - 1)));
-            }
-    for (ItemTree& tree : trees)
-        std::erase_if(tree, [&](auto const& item) { return inConflict.contains(item.first); });
-    if (trees[0] != trees[1])
-        text += "the laptops differ\n";
-    for (RandomHost const& host : hosts_)
-        if (!host.pair()->isOk())
+        if (!hosts_[laptop].pair()->isOk())
             text += "a pair has given up\n";
+    }
+    if (!areEnginesDone())
+        text += "a pair isn't in step\n";
+    if (withoutConflicts(world, world.plain[0]) != withoutConflicts(world, world.plain[1]))
+        text += "the laptops differ\n";
     if (!text.empty())
         for (int const laptop : {0, 1}) {
             for (auto const& [name, content] : world.plain[laptop])
@@ -351,6 +336,28 @@ std::string RandomLaptops::complaint() const
                         (isFolder(name) ? content : containers_[laptop]->unpack(content)) + '\n';
         }
     return text;
+}
+
+// A conflict can leave it in the encrypted tree alone.
+bool RandomLaptops::holds(World const& world, int laptop, std::string const& text) const
+{
+    return std::ranges::any_of(world.plain[laptop], [&](auto const& item) { return item.second == text; }) ||
+           std::ranges::any_of(world.containers[laptop], [&](auto const& item) {
+               return !isFolder(item.first) && containers_[laptop]->unpack(item.second) == text;
+           });
+}
+
+// After a conflict each tree of a laptop keeps its own version, and gets the other one beside it.
+ItemTree RandomLaptops::withoutConflicts(World const& world, ItemTree tree)
+{
+    for (ItemTree const* const each : {&world.plain[0], &world.plain[1], &world.containers[0], &world.containers[1]})
+        for (auto const& item : *each)
+            if (std::size_t const end = item.first.find(".daxel_conflict"); end != item.first.npos) {
+                std::string const original = item.first.substr(0, item.first.rfind('.', end - 1));
+                tree.erase(item.first);
+                tree.erase(original.substr(0, original.rfind(".daxel")));
+            }
+    return tree;
 }
 
 } // namespace Daxel

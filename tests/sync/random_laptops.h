@@ -1,9 +1,9 @@
 // Two laptops whose encrypted folders a cloud client keeps alike, and a user at each. They know of each other what they
 // see in their own folder.
 //
-// What a user saves over or deletes is gone for good, so he only does that with what he has seen, and while no news of it
-// is on its way: there the engine has to give up one of two versions. Without a connection nothing is on its way, and
-// both may change the same files. Nobody connects again before his own engine has encrypted everything.
+// What a user saves over or deletes is gone for good, so he only does that with what he has seen, and while no news of
+// it is on its way: there the engine has to give up one of two versions. Without a connection nothing is on its way,
+// and both may change the same files. Nobody connects again before his own engine has encrypted everything.
 
 #pragma once
 
@@ -65,6 +65,8 @@ private:
     bool mayUse(World const& world, int laptop, std::string const& name) const;
 
     std::string complaint() const;
+    bool holds(World const& world, int laptop, std::string const& text) const;
+    static ItemTree withoutConflicts(World const& world, ItemTree tree);
 
     std::mt19937 random_;
     TemporaryFolder const folder_{"/dev/shm"};
@@ -78,8 +80,8 @@ private:
     Connection connection_ = Connection::up;
     bool isQuiet_ = false;
 
-    std::map<std::string, int> texts_;     // in how many files each has to be
-    std::map<std::string, int> lastHand_;  // who has changed a name since the connection is what it is
+    std::map<std::string, int> texts_;    // in how many files each has to be
+    std::map<std::string, int> lastHand_; // who has changed a name since the connection is what it is
     int saves_ = 0;
     std::string story_;
 };
