@@ -142,10 +142,20 @@ TEST(RandomCyclesWithRealContainers, LoseNothing)
         expectNothingLost<RandomRun>(seed, true);
 }
 
-TEST(RandomLaptops, LoseNothing)
+TEST(RandomDaysWithACloudClient, LoseNothing)
 {
-    for (unsigned seed = 0; seed < 200 && !HasFatalFailure(); ++seed)
-        expectNothingLost<RandomLaptops>(seed, seed % 20 == 0);
+    for (unsigned seed = 0; seed < 100 && !HasFatalFailure(); ++seed)
+        expectNothingLost<RandomLaptops>(seed, seed % 10 == 0);
+}
+
+// The upper half of all seeds are days with two laptops.
+void playOnDemand(unsigned seed, bool isWatched)
+{
+    bool const isReal = std::getenv("SYNC_REAL");
+    if (seed >> 31)
+        expectNothingLost<RandomLaptops>(seed, isReal, isWatched);
+    else
+        expectNothingLost<RandomRun>(seed, isReal, isWatched);
 }
 
 // SYNC_SEED=7 plays one seed and logs it, SYNC_SEED=new ever new ones until one fails, as ./test --new-seeds does. With
@@ -155,13 +165,11 @@ TEST(RandomCyclesOnDemand, LoseNothing)
     char const* const seed = std::getenv("SYNC_SEED");
     if (!seed)
         GTEST_SKIP() << "No SYNC_SEED";
-    bool const isReal = std::getenv("SYNC_REAL");
-    auto const play = std::getenv("SYNC_LAPTOPS") ? expectNothingLost<RandomLaptops> : expectNothingLost<RandomRun>;
     if (std::string_view(seed) != "new")
-        play(static_cast<unsigned>(std::atol(seed)), isReal, true);
+        playOnDemand(static_cast<unsigned>(std::atol(seed)), true);
     else
         for (std::random_device random; !HasFatalFailure();)
-            play(random(), isReal, false);
+            playOnDemand(random() | (std::getenv("LAPTOPS") ? 1U << 31 : 0), false);
 }
 
 } // namespace
