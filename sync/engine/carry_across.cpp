@@ -100,6 +100,8 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             }
             removeReadOnlyAttribute(destination, S_IRUSR | S_IWUSR);
             removeReadOnlyAttribute(source, S_IRUSR);
+            if (from.isEncrypted && liesIn(this->source.folder, destination))
+                StepJournal(stateFiles.steps()).noteCopy(destination);
             if (!copyHandler->copyFile(source, destination)) {
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
                 return std::nullopt;
@@ -140,7 +142,7 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
     if (origin.version().kind == ItemKind::folder)
         touch(to, target, origin.time());
     from.states[source] = origin.stateEntry();
-    to.setState(target, origin);
+    to.setState(target, origin, *copyHandler);
 }
 
 Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)

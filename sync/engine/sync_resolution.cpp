@@ -276,8 +276,8 @@ private:
         }
         tree1_.states[path1] = origin1.stateEntry();
         tree2_.states[path2] = origin2.stateEntry();
-        tree1_.setState(pair_.copyHandler->handleExtension(copies[0]), origin2);
-        tree2_.setState(pair_.copyHandler->handleExtension(copies[1]), origin1);
+        tree1_.setState(pair_.copyHandler->handleExtension(copies[0]), origin2, *pair_.copyHandler);
+        tree2_.setState(pair_.copyHandler->handleExtension(copies[1]), origin1, *pair_.copyHandler);
     }
 
     // Once, since it may stay like that for good.

@@ -97,10 +97,10 @@ bool Tree::records(std::wstring const& path, bool isFolder) const
     return state != states.end() && state->second.isFolder() == isFolder;
 }
 
-void Tree::setState(std::wstring const& path, CopyOrigin const& origin)
+void Tree::setState(std::wstring const& path, CopyOrigin const& origin, ISyncCopyHandler& handler)
 {
     SYNCPAIR_DEBUG("setState() %s", nativeFromWide(path).c_str());
-    states[path] = origin.stateEntryOfCopy(*this, path);
+    states[path] = origin.stateEntryOfCopy(*this, path, handler);
 }
 
 void Tree::delState(std::wstring const& path, bool isFolder)

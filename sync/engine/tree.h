@@ -19,6 +19,7 @@
 namespace Daxel {
 
 class CopyOrigin;
+class ISyncCopyHandler;
 
 // What the scans found, by the names that changeKey gives.
 using SyncList = std::map<std::wstring, SyncObject>;
@@ -93,7 +94,7 @@ struct Tree {
 
     bool records(std::wstring const& path, bool isFolder) const;
     // Records a copy, also when it's gone already: only what is recorded can be missed.
-    void setState(std::wstring const& path, CopyOrigin const& origin);
+    void setState(std::wstring const& path, CopyOrigin const& origin, ISyncCopyHandler& handler);
     // With a folder goes all that is recorded below it; so it does in the next one.
     void delState(std::wstring const& path, bool isFolder);
     void updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, bool isFolder);
