@@ -100,7 +100,7 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             }
             removeReadOnlyAttribute(destination, S_IRUSR | S_IWUSR);
             removeReadOnlyAttribute(source, S_IRUSR);
-            if (from.isEncrypted && liesIn(this->source.folder, destination))
+            if (liesIn(treeOf(destination).folder, destination))
                 StepJournal(stateFiles.steps()).noteCopy(destination);
             if (!copyHandler->copyFile(source, destination)) {
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
@@ -111,11 +111,11 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             putNotification(L"SYNC", std::wstring(isEncrypted ? L"Copied (encrypted) " : L"Copied (decrypted) ")
                                          .append(lastComponent(source))
                                          .append(L" successfully."));
+            if (!origin.isSavedSince())
+                return origin;
             // The handler may have waited for the file to rest, and copied what was saved meanwhile.
-            timespec const copied = ItemVersion::at(destination).time;
-            ItemVersion const now = ItemVersion::at(source);
-            bool const isLater = now && !isSameTime(copied, origin.version().time) && isSameTime(copied, now.time);
-            return isLater ? CopyOrigin(from, source) : origin;
+            CopyOrigin const later(from, source);
+            return later.hasTextOf(destination, *copyHandler) ? later : origin;
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());
