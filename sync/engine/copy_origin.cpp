@@ -38,6 +38,11 @@ bool CopyOrigin::isCopiedTo(std::wstring const& copy, ItemVersion const& now, IS
 {
     if (now.time.tv_sec == version_.time.tv_sec && now.time.tv_nsec == version_.time.tv_nsec)
         return true;
+    return hasTextOf(copy, handler);
+}
+
+bool CopyOrigin::hasTextOf(std::wstring const& copy, ISyncCopyHandler& handler) const
+{
     bool const isContainer = copy.ends_with(containerExtension);
     std::optional<std::uint32_t> const text = handler.checkSumOf(isContainer ? copy : path_);
     return text && text == checkSumOfFile(nativeFromWide(isContainer ? path_ : copy));
