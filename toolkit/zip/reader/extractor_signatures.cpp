@@ -9,7 +9,7 @@ unsigned short ZipExtractArchive::getAuthMethod()
 {
     if (innerArchive_)
         return innerArchive_->getAuthMethod();
-    return (signatureEngine_->getState() & ZipSignatureState::directorySigned) ? ZipAuthMethod::signDirectory : 0;
+    return (signatureEngine_->getState() & ZipSignatureState::directorySigned) ? ZuAuthMethod::signDirectory : 0;
 }
 
 unsigned char ZipExtractArchive::getZuDSInfo(ZuCertificate** signer)

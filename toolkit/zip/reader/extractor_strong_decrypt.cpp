@@ -232,8 +232,7 @@ private:
 
     void askForPassword(unsigned int attempt)
     {
-        constexpr unsigned int decryptItem = 0x1, decryptDirectory = 0x11;
-        constexpr unsigned short fullName = 1;
+        constexpr unsigned int toDecryptDirectory = ZuPasswordListener::toDecrypt | ZuPasswordListener::forDirectory;
 
         if (!allows(ZuEncryptFlag::password))
             throw ZuException(ZuStatus::wrongKindOfKey);
@@ -242,12 +241,12 @@ private:
             throw ZuException(ZuStatus::noPasswordListener);
         ZuStat stat;
         if (item_)
-            item_->getStat(stat, fullName, nullptr);
+            item_->getStat(stat, ZuStatMode::fullName, nullptr);
         else
             archive_->getStat(&stat);
         password_.release();
         unsigned int const answer =
-            listener->onNeedPassword(archive_, stat, item_ ? decryptItem : decryptDirectory,
+            listener->onNeedPassword(archive_, stat, item_ ? +ZuPasswordListener::toDecrypt : toDecryptDirectory,
                                      algorithm_ << 16 | (flags_ & secretKinds), attempt, password_, nullptr);
         if (answer == ZuPasswordListener::given)
             return;

@@ -16,7 +16,8 @@ inline constexpr unsigned int unchanged = 0x00000001;
 inline constexpr unsigned int added = 0x00000002;
 inline constexpr unsigned int modified = 0x00000004;
 inline constexpr unsigned int deleted = 0x00000008;
-inline constexpr unsigned int anyState = unchanged | added | modified | deleted;
+inline constexpr unsigned int present = unchanged | added | modified;
+inline constexpr unsigned int anyState = present | deleted;
 
 inline constexpr unsigned int folder = 0x00000010;
 // A folder that exists only as part of other items' paths.

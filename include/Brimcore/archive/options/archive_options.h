@@ -32,13 +32,14 @@ inline constexpr unsigned int armor = 0x40;
 
 } // namespace ZuArchiveOption
 
-// What a ZIP archive keeps of its items beyond DOS's attributes and date. At first it is all but the repetitions.
+// What a ZIP archive keeps of its items beyond DOS's attributes and date. The usual is all but the repetitions.
 namespace ZuExtraData {
 
 inline constexpr unsigned short directory = 0x1;    // without it only what no reader can do without
 inline constexpr unsigned short localHeaders = 0x2; // repeats it there, for readers that don't see the directory
 // Owners, the Unix mode and exact dates are taken from the disk and, by whoever extracts, given back.
 inline constexpr unsigned short fromDisk = 0x4;
+inline constexpr unsigned short usual = directory | fromDisk;
 
 } // namespace ZuExtraData
 
