@@ -222,7 +222,7 @@ void printNotifications(daxsync_pair* pair)
     int const length = daxsync_get_notifications_JSON(pair, &text);
     std::wstring_view json(text, length);
     for (std::string message = takeMessage(json); !message.empty(); message = takeMessage(json)) {
-        bool const isFailure = message.ends_with(".daxel");
+        bool const isFailure = message.ends_with(".daxel"); // a success has more to say
         if (isFailure)
             failures.insert(message);
         if (!knownFailures.contains(message))
