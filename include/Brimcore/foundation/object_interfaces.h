@@ -16,11 +16,11 @@ public:
     // Why the secret is needed. forDirectory is added while an archive is opened or closed rather than one of its
     // items. A private key is asked for without an archive, and with one of the last two.
     enum Reason : unsigned int {
-        toDecrypt = 0x1,
-        toEncrypt = 0x2,
+        forDecryption = 0x1,
+        forEncryption = 0x2,
         forDirectory = 0x10,
-        toOpenKey = 0x601,
-        toOpenKeyAgain = 0x602,
+        forKey = 0x601,
+        forKeyAgain = 0x602,
     };
     enum Wanted : unsigned int { wantsPassword = 1, wantsStore = 2 };
     enum Answer : unsigned int { given = 0, none = 3, cancelled = 4 };

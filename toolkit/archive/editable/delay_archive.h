@@ -125,6 +125,9 @@ private:
     // delay_archive_load.cpp
     void load(ZuExtractArchive* source);
     void clear();
+    // For the reader, which knows only what was signed.
+    void offerChangeCheck(std::function<bool()> isChanged);
+    bool isChanged() { return (delayFlags_ & ZuDelayFlag::modified) || rootFolder_.isDirty(); }
     void setOptions(ZuArchiveOptions* options);
     void copyTree(ZuArchiveFolder* from, ArchiveFolder& to, std::vector<ZuArchiveItem*>& hardLinks);
     void rememberArchiveFile();

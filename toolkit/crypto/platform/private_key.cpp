@@ -21,9 +21,8 @@ bool askPassphrase(ZuSession* session, wchar_t const* name, bool again, SimpleSe
         return false;
     ZuStat item(nullptr, 0);
     item.setName(name);
-    return listener->onNeedPassword(nullptr, item,
-                                    again ? ZuPasswordListener::toOpenKeyAgain : ZuPasswordListener::toOpenKey, 0, 0,
-                                    passphrase, nullptr) == ZuPasswordListener::given;
+    return listener->onNeedPassword(nullptr, item, again ? ZuPasswordListener::forKeyAgain : ZuPasswordListener::forKey,
+                                    0, 0, passphrase, nullptr) == ZuPasswordListener::given;
 }
 
 bool openWithPassphrase(ZuSession* session, wchar_t const* name, std::function<Attempt(std::string_view)> const& open)

@@ -34,7 +34,8 @@ unsigned int askForPassword(RarContext& context, ZuBuffer& password)
         context.item->getStat(stat, 0, nullptr);
     else
         context.reader->getStat(&stat);
-    unsigned int const reason = ZuPasswordListener::toDecrypt | (context.item ? 0 : +ZuPasswordListener::forDirectory);
+    unsigned int const reason =
+        ZuPasswordListener::forDecryption | (context.item ? 0 : +ZuPasswordListener::forDirectory);
     unsigned int const answer = listener->onNeedPassword(context.reader, stat, reason, 0, 0, password, nullptr);
     if (answer == ZuPasswordListener::cancelled)
         return ZuStatus::cancelled;

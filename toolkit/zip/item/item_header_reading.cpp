@@ -1,3 +1,4 @@
+#include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/little_endian.h"
 
@@ -178,6 +179,8 @@ void ZipArchiveItem::loadData(Bytes name, Bytes comment)
     for (unsigned short const id : ZipExtraField::ofHeader)
         extraLength_ = zuDelExtraField(extraData_.bytes(), id, extraLength_, 2);
     resetFlags();
+    if (flags_ & ZuItemFlag::authenticated)
+        forgetSignatureChecks({extraData_.bytes(), extraLength_});
     flags_ = (flags_ & ~ZuItemFlag::link) | (isLink() != ZU_LINK_NONE ? ZuItemFlag::link : 0);
 }
 

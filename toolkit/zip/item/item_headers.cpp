@@ -329,16 +329,7 @@ unsigned char* ZipArchiveItem::writeCentralHeader(unsigned char* to, HeaderInfo 
 
     unsigned char* const extra = to;
     to = storeBytes(to, info.extra);
-    // How far a signature was checked is not for others to believe.
-    unsigned int remaining = info.extra.size(), size = 0;
-    unsigned short id = 0;
-    for (unsigned char const* block = extra;
-         unsigned char const* const data = zuParseExtraField(block, id, size, remaining, 2);) {
-        if (id == ZipExtraField::signature && size >= 2)
-            extra[data + 1 - extra] = 0;
-        block = data + size;
-        remaining -= size;
-    }
+    forgetSignatureChecks({extra, info.extra.size()});
     to = storeBytes(to, info.comment);
 
     flags_ = (flags_ & ~ZuItemFlag::anyState) | ZuItemFlag::unchanged;

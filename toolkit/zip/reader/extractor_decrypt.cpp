@@ -35,7 +35,7 @@ ZuPtr<ZuStream> askForPassword(ZipExtractArchive* archive, ArchiveContext& conte
     for (unsigned int attempt = 0;; ++attempt) {
         SimpleSecureBuffer password;
         unsigned int const answer =
-            listener->onNeedPassword(archive, stat, ZuPasswordListener::toDecrypt,
+            listener->onNeedPassword(archive, stat, ZuPasswordListener::forDecryption,
                                      algorithm << 16 | ZuPasswordListener::wantsPassword, attempt, password, nullptr);
         throwIfCancelled(answer);
         bool const insists = mistaken && std::ranges::equal(password.span(), last.span());

@@ -232,7 +232,8 @@ private:
 
     void askForPassword(unsigned int attempt)
     {
-        constexpr unsigned int toDecryptDirectory = ZuPasswordListener::toDecrypt | ZuPasswordListener::forDirectory;
+        constexpr unsigned int forDirectoryDecryption =
+            ZuPasswordListener::forDecryption | ZuPasswordListener::forDirectory;
 
         if (!allows(ZuEncryptFlag::password))
             throw ZuException(ZuStatus::wrongKindOfKey);
@@ -245,9 +246,9 @@ private:
         else
             archive_->getStat(&stat);
         password_.release();
-        unsigned int const answer =
-            listener->onNeedPassword(archive_, stat, item_ ? +ZuPasswordListener::toDecrypt : toDecryptDirectory,
-                                     algorithm_ << 16 | (flags_ & secretKinds), attempt, password_, nullptr);
+        unsigned int const answer = listener->onNeedPassword(
+            archive_, stat, item_ ? +ZuPasswordListener::forDecryption : forDirectoryDecryption,
+            algorithm_ << 16 | (flags_ & secretKinds), attempt, password_, nullptr);
         if (answer == ZuPasswordListener::given)
             return;
         if (answer == ZuPasswordListener::cancelled)

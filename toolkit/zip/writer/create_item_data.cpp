@@ -40,4 +40,5 @@ void ZipCreateItemData::clear()
     reported = false;
     start.reset();
     item = nullptr;
+    original = nullptr;
 }

@@ -20,6 +20,8 @@
 struct ZipSignRequest {
     unsigned short hashAlgorithm;
     ZuPtr<ZuCertificate> signer;
+    // A signature by somebody else would do.
+    bool anySigner;
 };
 
 class ZipCreateItemData : public ZuCounted<ZuObject> {
@@ -43,6 +45,8 @@ public:
     // Gives the buffer back to whom it belongs, when it is dropped.
     ZuPtr<ZuObject> bufferLoan;
     ZuPtr<ZipArchiveItem> item;
+    // Of a copy, the item that its data come from.
+    ZuPtr<ZipArchiveItem> original;
     ZipArchiveItem::HeaderInfo headerInfo;
 
     ZuPtr<ZuCryptoMethod> cryptoMethod;

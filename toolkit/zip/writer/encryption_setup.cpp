@@ -29,7 +29,8 @@ struct ZipCreateArchive::Secret {
 ZipCreateArchive::Secret ZipCreateArchive::askForSecret(ArchiveContext* context, unsigned int wanted, bool storeToo,
                                                         ZipCreateItemData& data)
 {
-    constexpr unsigned int toEncryptDirectory = ZuPasswordListener::toEncrypt | ZuPasswordListener::forDirectory;
+    constexpr unsigned int forDirectoryEncryption =
+        ZuPasswordListener::forEncryption | ZuPasswordListener::forDirectory;
 
     Secret secret;
     ZuPtr<ZuPasswordListener> const listener = context ? context->getPasswordListener() : ZuPtr<ZuPasswordListener>();
@@ -41,8 +42,8 @@ ZipCreateArchive::Secret ZipCreateArchive::askForSecret(ArchiveContext* context,
     else
         getStat(&stat);
     unsigned int const answer =
-        listener->onNeedPassword(this, stat, data.item ? +ZuPasswordListener::toEncrypt : toEncryptDirectory, wanted, 0,
-                                 secret.password, storeToo ? &secret.recipients : nullptr);
+        listener->onNeedPassword(this, stat, data.item ? +ZuPasswordListener::forEncryption : forDirectoryEncryption,
+                                 wanted, 0, secret.password, storeToo ? &secret.recipients : nullptr);
     if (answer == ZuPasswordListener::cancelled)
         throw ZuException(ZuStatus::cancelled);
     return answer == ZuPasswordListener::given ? std::move(secret) : Secret();

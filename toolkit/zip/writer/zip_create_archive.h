@@ -153,7 +153,7 @@ protected:
     // item_hashes.cpp
     void setupHash(ZuStream* stream, ZuItemOptions* options, ZipCreateItemData& data);
     void saveHash(ZipCreateItemData& data);
-    // Makes the signatures that setupHash listed; answers how many.
+    // Makes those of the signatures that setupHash listed that the item doesn't have yet; answers how many it has.
     unsigned int signHash(ZipCreateItemData& data);
 
     // encryption_setup.cpp
@@ -198,7 +198,7 @@ private:
                    ZipCreateItemData& data);
     void copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                    ZipCreateItemData& data);
-    unsigned short getCopyOptions(ZipArchiveItem& sourceItem, ZuItemOptions& options) const;
+    unsigned short getCopyOptions(ZuItemOptions& options) const;
     void signCopy(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZuItemOptions& options,
                   ZipCreateItemData& data);
     void keepCertificates(ZuExtractArchive& source);
