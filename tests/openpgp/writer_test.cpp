@@ -181,6 +181,7 @@ TEST_F(WrittenMessages, OpenForNobodyElse)
         for (BaseCert* const member : members)
             store->add(member, 0, nullptr);
         user->recipients = store;
+        std::filesystem::remove(folder / "message.gpg");
         std::vector<std::string> ids;
         if (unsigned int const status = statusOf([&] { writeText(options(passphraseWanted | keysWanted)); })) {
             EXPECT_FALSE(std::filesystem::exists(folder / "message.gpg"));

@@ -190,8 +190,7 @@ private:
     void saveInPlace(ArchiveContext* context, wchar_t const* path, ZuStat const* stat, ArchiveOptions& options,
                      ZU_ITEM_SORT sort);
     ZuPtr<ZuExtractArchive> writeOver(ArchiveContext* context, wchar_t const* path, wchar_t const* temporary,
-                                      ZU_FILE_WIPE wipeMode, ZU_ARCHIVE_TYPE type, ZuStat const& stat,
-                                      ArchiveOptions& options, ZU_ITEM_SORT sort,
+                                      ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort,
                                       std::function<bool()> const& mayReplace);
     ZuPtr<ZuExtractArchive> reopened(ZuExtractArchive* archive, wchar_t const* path, ZU_ARCHIVE_TYPE type,
                                      ArchiveOptions& options);

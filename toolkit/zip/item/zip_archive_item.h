@@ -206,7 +206,7 @@ private:
     struct StoredTexts {
         std::string name;
         std::string comment;
-        bool isUtf8;
+        enum { utf8, anyBytes, dos } encoding;
     };
     // 104 when the directory has no room for them.
     StoredTexts getStoredTexts();
@@ -224,6 +224,7 @@ private:
     void loadZip64(std::span<unsigned char const> field);
     bool loadUnicodeText(std::span<unsigned char const> field, std::span<unsigned char const> raw, ZuString& text);
     void becomeFolderIfEmpty();
+    bool isMadeOnUnix() const;
     void setExtra(std::span<unsigned char const> extra);
     std::span<unsigned char const> extra() const { return extraData_.span().first(extraLength_); }
     void adoptExtra(unsigned char* block, unsigned int length);

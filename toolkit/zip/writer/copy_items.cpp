@@ -202,9 +202,10 @@ ZuArchiveItem* ZipCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractAr
         options = itemOptions_;
     if (source->getArchiveType() != ZU_ARCHIVE_ZIP) {
         ZuStat itemStat;
-        if (!stat)
-            item->getStat(itemStat, 0, nullptr);
-        return addForeignItem(context, *source, *item, stat ? *stat : itemStat, folder, options);
+        item->getStat(itemStat, 0, nullptr);
+        if (stat)
+            itemStat.copy(*stat);
+        return addForeignItem(context, *source, *item, itemStat, folder, options);
     }
     auto* const sourceItem = interfaceOf<ZipArchiveItem>(item);
     if (!sourceItem || !interfaceOf<ZuZipExtractArchive>(source))

@@ -8,7 +8,6 @@ void ZipCreateItemData::releaseStreams()
     if (compressStream)
         compressStream->letGo();
     compressStream = nullptr;
-    collected = nullptr;
     encryptStream = nullptr;
     buffer = nullptr;
     bufferLoan = nullptr;

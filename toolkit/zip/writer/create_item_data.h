@@ -35,8 +35,6 @@ public:
     // Of an item whose data the caller writes.
     ItemInput input;
     ZuPtr<CompressStream> compressStream;
-    // The data for a codec that wants all of them at once.
-    ZuPtr<ZuStream> collected;
     ZuPtr<HashStream> hashStream;
     // Between the codec and the output. It is closed before sizes and headers are written: the last block comes then.
     ZuPtr<ZuStream> encryptStream;
