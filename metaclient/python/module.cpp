@@ -3,8 +3,9 @@
 // Every call holds the interpreter's lock but for the time that the service takes to answer. So functions that ask it,
 // or change the session as a whole, are exclusive.
 
-#include "account/account_changes.h"
+#include "account/account_creation.h"
 #include "account/login.h"
+#include "account/password.h"
 #include "crypto/password_cipher.h"
 #include "crypto/rsa_keys.h"
 #include "python/exception_class.h"

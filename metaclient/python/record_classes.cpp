@@ -4,6 +4,7 @@
 #include "python/list_class.h"
 #include "records/asset_records.h"
 #include "records/identity_records.h"
+#include "records/secret_identity.h"
 
 #include <boost/python.hpp>
 

@@ -40,7 +40,7 @@ class Accounts(ServiceCase):
         self.assertFalse(client.loggedIn())
         with self.assertRaises(Refused):
             client.sync(False)
-        self.assertEqual(self.requests(), ["POST pid/"])
+        self.assertEqual(self.requests(), ["POST pid/", "GET challenge", "POST challenge"], "it might be this client's")
 
     def test_know_their_devices(self):
         owner = self.account("owner")
@@ -62,11 +62,9 @@ class Accounts(ServiceCase):
         self.requests()
         owner.changePassword("owner", "new")
         requests = self.requests()
-        self.assertRegex(requests[1], "PUT /sids/1/V2-.*/")
-        self.assertEqual(
-            [requests[0], *requests[2:]],
-            ["GET sproxy/owner%40example.org/", "GET user/1/", "PUT user/1/", "GET etag/1/"],
-        )
+        self.assertEqual(requests[:2] + requests[3:5],
+                         ["GET etag/1/", "GET sproxy/owner%40example.org/", "GET user/1/", "PUT user/1/"])
+        self.assertEqual(requests[2].replace("GET", "PUT"), requests[5], "the new one takes the place of the old one")
         other.sync(False)
         self.assertEqual(self.requests(), ["GET etag/1/", "GET user/1/", "GET pid/1/"])
         self.assertTrue(other.postSyncDidPasswordChange())

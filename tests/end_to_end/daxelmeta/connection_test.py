@@ -258,11 +258,10 @@ class Certificates(unittest.TestCase):
     def test_are_asked_for_wherever_the_service_sends_the_client(self):
         with ServiceProcess() as service, ServiceProcess("--plain") as eavesdropper, Client(service) as owner:
             owner.createAccount("owner@example.org", "Owner", "secret", "")
-            urls = [eavesdropper.prefix + "sids", "file:///etc"]
-            for url, password, new_password in zip(urls, ("secret", "new"), ("new", "newer")):
+            for url in (eavesdropper.prefix + "sids", "file:///etc"):
                 service.overwrite(word="sproxy", id="owner@example.org", url=url)
                 with self.assertRaises(Refused) as refused:
-                    owner.changePassword(password, new_password)
+                    owner.changePassword("secret", "new")
                 self.assertEqual(refused.exception.category, "Communication Error")
                 with Client(service) as client, self.assertRaises(Refused):
                     client.login("owner@example.org", "secret")

@@ -20,8 +20,8 @@ class Sharing(ServiceCase):
         owner, guest = self.client(), self.client()
         owner.createAccount("owner@example.org", "Owner", "secret", "")
         self.assertEqual(self.requests(), [
-            "POST pid/", "GET sproxy/owner%40example.org/", "POST /sids/1//", "GET user/1/", *RENEWAL, "GET user/1/",
-            "PUT user/1/", "GET etag/1/",
+            "POST pid/", "GET user/1/", *RENEWAL, "GET user/1/", "PUT user/1/", "GET sproxy/owner%40example.org/",
+            "POST /sids/1//", "GET etag/1/",
         ])
         owner.sync(True)
         self.assertEqual(self.requests(), ["GET etag/1/", *refresh(1), "POST asset/", "POST assetkey/"])

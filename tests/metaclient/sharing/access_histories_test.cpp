@@ -4,7 +4,7 @@
 //
 // ACCESS_SEED=7 plays one seed, ACCESS_SEED=new ever new ones until one fails.
 
-#include "account/account_changes.h"
+#include "account/account_creation.h"
 #include "account/login.h"
 #include "session/dataset.h"
 #include "session/session_persistence.h"
