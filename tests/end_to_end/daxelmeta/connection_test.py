@@ -1,6 +1,7 @@
 """Trouble between client and service: what the caller does not notice, what it is told, and what comes of it."""
 
 import socket
+import threading
 import unittest
 
 from client_process import Client, Refused, ServiceCase, ServiceProcess, run_client
@@ -98,6 +99,29 @@ class Answers(ServiceCase):
                 error = refused.exception
                 self.assertEqual((error.category, error.message, error.url), (category, message, url))
                 self.assertEqual(owner.evaluate("len(getMyAssets())"), 1)
+
+
+    def test_that_never_end_are_cut_off(self):
+        def answer(server):
+            connection, _ = server.accept()
+            with connection:
+                connection.recv(10000)
+                connection.sendall(b"HTTP/1.1 200 OK\r\n\r\n[")
+                try:
+                    while True:
+                        connection.sendall(b" " * 1000000)
+                except OSError:
+                    pass
+
+        client = self.client()
+        with socket.create_server(("127.0.0.1", 0)) as server:
+            thread = threading.Thread(target=answer, args=[server])
+            thread.start()
+            client.setPrefix(f"http://127.0.0.1:{server.getsockname()[1]}/")
+            with self.assertRaises(Refused) as refused:
+                client.evaluate("DCSR().get('')")
+            thread.join()
+        self.assertEqual(refused.exception.message, "Communication Error: The answer is too large")
 
 
 class SilentService(ServiceCase):
