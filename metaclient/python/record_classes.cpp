@@ -64,7 +64,10 @@ RecordClass<T> registerRecordClass(std::string const& name)
         .add_property("address", &T::address)
         .def("__hash__", &T::address)
         .def_readwrite("originator", &T::originator);
-    T::forEachField([&](auto const& field) { addProperty(scriptClass, field); });
+    T::forEachField([&](auto const& field) {
+        if (field.kind != FieldKind::ownUnseen)
+            addProperty(scriptClass, field);
+    });
 
     registerList<boost::shared_ptr<T>>(name + "List");
     return scriptClass;

@@ -113,8 +113,24 @@ void bringBackLostKeys(URNMap<Asset> const& assets)
     }
 }
 
+// Requests may be deleted once they are answered. So what has become of an asset when it was new to the session stays.
+void findUnaskedAssets(URNMap<Asset> const& known)
+{
+    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets)) {
+        if (asset->owner == myPID->urn || (known.contains(asset->urn) && !asset->isUnasked))
+            continue;
+        bool const isAskedFor =
+            findRecord(myRequests, [&](AssetRequest const& request) {
+                return request.asset == asset->urn && request.participant == myPID->urn && !request.isForeign();
+            }) != nullptr;
+        asset->localDirty = asset->localDirty || asset->isUnasked == isAskedFor;
+        asset->isUnasked = !isAskedFor;
+    }
+}
+
 void refreshLists()
 {
+    URNMap<Asset> const known(myAssets, false);
     refreshList(myAssets);
     for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
         if (asset->object_kind != "priv" && asset->object_kind != "dropbox")
@@ -130,6 +146,7 @@ void refreshLists()
     bringBackLostKeys(assets);
     removeUnmarked(*myKeys);
     refreshForAssets(myRequests);
+    findUnaskedAssets(known);
     refreshForAssets(myRights);
     refreshForAssets(myFeatures);
     refreshList(myXPIDs);

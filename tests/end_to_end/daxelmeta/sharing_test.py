@@ -191,6 +191,35 @@ class ConfusedService(SharedFolder):
             return False
 
 
+class SomebodyElsesFolder(ServiceCase):
+    """It has the kind and the cookie of the user's, and comes with a key that its owner knows."""
+
+    def test_counts_only_when_the_user_has_asked_for_it(self):
+        user, friend, stranger = [self.account(name) for name in ("user", "friend", "stranger")]
+        for owner, cookie in ((friend, "shared"), (stranger, "user's own")):
+            owner.findOrAddAsset("Docs", "dropbox", cookie)
+            owner.sync(False)
+        user.askForAsset(friend.evaluate("getMyAssets()[-1].asAKF()"))
+        user.sync(False)
+        friend.sync(False)
+        friend.run("respondToRequest(getMyRequests()[0], 'allow')")
+        friend.sync(False)
+        stranger.run(
+            "right = AssetRight(); right.asset, right.owner = getMyAssets()[-1].urn, getMyPID().urn\n"
+            "right.participant, right.access = user, 'allow'; getMyRights().append(right)",
+            user=user.evaluate("getMyPID().urn"),
+        )
+        stranger.sync(True)
+        user.sync(True)
+        self.assertEqual(user.evaluate("len(getMyAssets())"), 3)
+
+        owner_of = "findOrAddAsset('Docs', 'dropbox', cookie).owner == getMyPID().urn"
+        self.assertTrue(user.evaluate(owner_of, cookie="user's own"))
+        user.run("[request.delete() for request in getMyRequests()]")
+        user.sync(True)
+        self.assertFalse(user.evaluate(owner_of, cookie="shared"), "the request is answered and may go")
+
+
 class PlantedRecords(SharedFolder):
     """Whoever can post to an asset tries to take it over."""
 
