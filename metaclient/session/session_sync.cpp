@@ -71,8 +71,9 @@ public:
         if (!myUser->authenticated)
             return;
         passRefusals([] { syncList(myAssets); });
-        passRefusals([] { syncList(myKeys); });
+        // Should this break off, the keys follow from the rights: who lacks them, and who has to lose them.
         passRefusals([] { syncList(myRights); });
+        passRefusals([] { syncList(myKeys); });
         passRefusals([] { syncList(myRequests); });
         passRefusals([] { syncList(myFeatures); });
     }

@@ -42,7 +42,7 @@ class Sharing(ServiceCase):
         self.assertEqual(owner.evaluate("[r.disposition for r in getMyRequests()]"), ["notify"])
         owner.run("respondToRequest(getMyRequests()[0], 'allow')")
         owner.sync(False)
-        self.assertEqual(self.requests(), ["POST assetkey/", "POST assetright/", "GET etag/1/"])
+        self.assertEqual(self.requests(), ["POST assetright/", "POST assetkey/", "GET etag/1/"])
 
         guest.sync(False)
         self.assertEqual(self.requests(), ["GET etag/2/", *refresh(2)])
@@ -55,7 +55,7 @@ class Sharing(ServiceCase):
 
         owner.run("changeAccess(getMyRights()[0], 'deny')")
         owner.sync(False)
-        self.assertEqual(self.requests(), ["POST assetkey/", "PUT assetright/1/", "GET etag/1/"])
+        self.assertEqual(self.requests(), ["PUT assetright/1/", "POST assetkey/", "GET etag/1/"])
         guest.sync(False)
         self.assertEqual(guest.evaluate(usable_key, urn=urn), [])
         self.assertNotIn(keys[0], owner.evaluate(usable_key, urn=urn)[1:], "the owner goes on with a new key")
