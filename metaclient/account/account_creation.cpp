@@ -1,6 +1,7 @@
 #include "account/account_creation.h"
 
 #include "account/login.h"
+#include "account/password.h"
 #include "crypto/password_cipher.h"
 #include "crypto/rsa_keys.h"
 #include "request.h"
@@ -33,7 +34,7 @@ void makeIdentity(std::string const& email, std::string const& name, std::string
 // Whether the service may still lack something of this account that the session has. It can be the only key to it.
 bool isUnfinished(std::string const& email)
 {
-    return myPID->email == email && !myUser->newSproxy.empty();
+    return myPID->email == email && (mySID->remoteDirty || !myUser->newSproxy.empty());
 }
 
 // The service may have the identity of an earlier attempt already, although nobody has heard its answer. With another
@@ -46,7 +47,11 @@ bool resumeIdentity(std::string const& email, std::string const& name, std::stri
     bool const isOpened = mySID->decryptOK(password);
     if ((!isOpened || myPID->name != name) && (myPID->id != 0 || !loggedIn()))
         return false;
-    if (!isOpened) {
+    if (myPID->id != 0)
+        return login(email, password);
+    if (isOpened) {
+        completeSecretIdentity(password);
+    } else {
         mySID->prikey = prikeyEncrypt(prikey_der, password);
         generateSinfo(password);
     }

@@ -24,6 +24,8 @@ bool logInOffline(std::string const& email, std::string const& password)
     bool const isUploaded = !mySID->remoteDirty && myUser->newSproxy.empty();
     if (isUploaded && myUser->sproxy.empty())
         return true;
+    if (!isUploaded)
+        completeSecretIdentity(password);
     try {
         Sproxy current;
         current.fetch("sproxy/" + urlencode(email) + "/", false);

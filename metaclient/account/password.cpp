@@ -106,9 +106,10 @@ void changePassword(std::string const& oldPassword, std::string const& newPasswo
         throw DaxelException("Server Protocol Violation", "Server has lost the SID");
 
     User user = fetchUser();
+    if (user.isForeign()) // by a sproxy of its own making, the service could guess the password more easily
+        throw oddAnswer("HTTP Response is malformed");
     replaceSproxy(user, rewriteSproxy(user.sproxy));
-    // The SID would lie where no log-in finds it.
-    if (user.isForeign() || !isSameSproxy(user.sproxy, sproxy->sproxy))
+    if (!isSameSproxy(user.sproxy, sproxy->sproxy)) // or the SID would lie where no log-in finds it
         throw oddAnswer("HTTP Response is malformed");
 
     SID changed = *mySID;
@@ -173,24 +174,26 @@ bool uploadSecretIdentity()
     return true;
 }
 
+void completeSecretIdentity(std::string const& password)
+{
+    if (myUser->newSproxy.empty() || sproxyToHash(myUser->newSproxy, password) != mySID->shash)
+        generateSinfo(password);
+}
+
 bool canUploadSecretIdentity(Sproxy const& current, std::string const& password)
 {
-    auto const hasOwnSproxy = [&] {
-        return !myUser->newSproxy.empty() && sproxyToHash(myUser->newSproxy, password) == mySID->shash;
-    };
-    if (current.sproxy.empty()) {
-        if (!hasOwnSproxy())
-            generateSinfo(password);
+    if (current.sproxy.empty())
         return true;
-    }
     std::string const key = sproxyToHash(current.sproxy, password);
     if (myPID->id == 0 || isFiled(key, current.url))
         return false; // the account opens as the service has it, or it is another one
-    if (isFiled(mySID->shash, current.url) && hasOwnSproxy()) {
+    // Of what an older client has left, only the sproxy is missing.
+    if (isFiled(mySID->shash, current.url)) {
         mySID->id = mySID->shash;
         mySID->remoteDirty = false;
         return true;
     }
+    // The sproxy is there, the SID isn't.
     mySID->shash = key;
     mySID->changed();
     myUser->newSproxy = rewriteSproxy(current.sproxy);

@@ -7,8 +7,8 @@
 // stored. Of two changes at the same time one finds the place taken, and fails.
 //
 // Devices that are logged in compare the sproxy's text to see whether the password is another one. So before the SID,
-// the sproxy goes up with another mark, which nobody reads. If the change breaks off there, they ask for the password
-// in vain, and the old one is the answer.
+// the sproxy goes up with another mark, which nobody reads. If the change breaks off there, they ask for a password
+// that is still the old one.
 
 #pragma once
 
@@ -31,8 +31,9 @@ bool fileLostSID(std::string const& folder);
 // another password leads.
 bool uploadSecretIdentity();
 
-// Whether a restored session that has not uploaded all of that can do it with its next sync. The service may have some
-// of it already, and the host's store may lack some.
+// For a restored session that has not uploaded all of that. The host's store may lack some of it, which the password
+// makes good; and the service may have some of it already, so that the next sync need not or can't upload the rest.
+void completeSecretIdentity(std::string const& password);
 bool canUploadSecretIdentity(Sproxy const& current, std::string const& password);
 
 } // namespace DaxelMeta

@@ -30,8 +30,9 @@ void SID::fileIn(std::string const& folder)
         upload(folder);
     } catch (DaxelException const&) {
         // The answer may be lost. And a transport whose connection was reset repeats the request by itself, so that the
-        // answer may be a refusal for the place that this very SID has taken.
-        if (!isFiled(shash, folder))
+        // answer may be a refusal for the place that this very SID has taken. Under a key that stays the same lies the
+        // one before, though.
+        if (shash == id || !isFiled(shash, folder))
             throw;
         id = shash;
         remoteDirty = false;

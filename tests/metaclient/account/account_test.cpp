@@ -3,6 +3,7 @@
 #include "account/password.h"
 #include "crypto/password_cipher.h"
 #include "session/dataset.h"
+#include "session/session_persistence.h"
 #include "session/session_sync.h"
 #include "session_fixture.h"
 #include "sharing/asset_keys.h"
@@ -53,6 +54,38 @@ TEST_F(AccountTest, IsFinishedByTheNextAttemptOrSync)
     forgetSession();
     EXPECT_TRUE(login("third@example.org", "another"));
     EXPECT_EQ(myPID->name, "Third");
+}
+
+// The process ends at some request, and its host may be killed once it has stored the two identities.
+TEST_F(AccountTest, IsFinishedByWhateverHoldsItsKey)
+{
+    bool isFinished = false;
+    for (int place = 0; !isFinished; ++place)
+        for (bool const getsOut : {false, true})
+            for (bool const isAskedForAgain : {false, true}) {
+                std::string const address = std::to_string(place) + "-" + std::to_string(getsOut) + "-" +
+                                            std::to_string(isAskedForAgain) + "@example.org";
+                SCOPED_TRACE(address);
+                forgetSession();
+                service_.requests();
+                dieAtRequest(place, getsOut);
+                try {
+                    createAccount(address, "Owner", "secret", "");
+                } catch (DaxelException const&) {
+                }
+                isFinished = service_.requests().size() <= std::size_t(place);
+                service_.control("forget_prepared_answers");
+
+                SerialList serials = *serializeAll(true);
+                serials.resize(2);
+                forgetSession();
+                restoreAll(serials);
+                // An account that is complete can't be made again.
+                EXPECT_TRUE(isAskedForAgain && mySID->remoteDirty ? createAccount(address, "Owner", "secret", "")
+                                                                  : login(address, "secret"));
+                sync(false);
+                EXPECT_THAT(passwordsOf(address, {"secret"}), testing::SizeIs(1));
+            }
 }
 
 // The first attempt has the address, and its only key lies in this session.
