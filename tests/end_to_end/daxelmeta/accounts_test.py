@@ -78,7 +78,7 @@ class Accounts(ServiceCase):
 
         That one knows nothing of the change if the first was killed.
         """
-        for place, took_effect, killed in itertools.product(range(5), (False, True), (False, True)):
+        for place, took_effect, killed in itertools.product(range(6), (False, True), (False, True)):
             with self.subTest(place=place, took_effect=took_effect, killed=killed):
                 email = f"{place}{took_effect}{killed}@example.org"
                 with Client(self.service) as client:
