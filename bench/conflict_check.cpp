@@ -2,7 +2,7 @@
 // decrypting the container and comparing with "cmp".
 
 #include "container/crypto_copy_handler.h"
-#include "engine/sync_pair.h"
+#include "engine/pair_parts.h"
 
 #include <benchmark/benchmark.h>
 #include <log4cplus/logger.h>
@@ -24,12 +24,12 @@ struct ChangedInBoth {
         for (char const* const name : {"in", "out", "temp"})
             fs::create_directories(top / name);
         run("head -c 500M /dev/urandom > in/large");
-        pair.setSyncCopyHandler(handler);
-        pair.setSourceFolder((top / "in").wstring());
-        pair.setDestFolder((top / "out").wstring());
-        pair.setTempFolder((top / "temp").wstring());
-        handler->setInsideFolder(pair.sourceFolder);
-        handler->setOutsideFolder(pair.destFolder);
+        pair.copyHandler.reset(handler);
+        pair.source.folder = (top / "in").wstring();
+        pair.dest.folder = (top / "out").wstring();
+        pair.tempFolder = (top / "temp").native();
+        handler->setInsideFolder(pair.source.folder);
+        handler->setOutsideFolder(pair.dest.folder);
         handler->setTempFolder(pair.tempFolder.wstring());
         handler->setAssetKey("me", 1, "key", L"");
         copy("in/large", "out/large.daxel");
@@ -49,7 +49,7 @@ struct ChangedInBoth {
     }
 
     fs::path const top = fs::temp_directory_path() / ("conflict_bench_" + std::to_string(::getpid()));
-    SyncPair pair;
+    PairParts pair;
     CryptoSyncCopyHandler* const handler = new CryptoSyncCopyHandler; // the pair's
 };
 
@@ -61,10 +61,10 @@ ChangedInBoth& files()
 
 void conflictCheck(benchmark::State& state)
 {
-    SyncObject const plain{false, 1, (files().top / "in/large").wstring(), {}, false};
-    SyncObject const container{false, 1, (files().top / "out/large.daxel").wstring(), {}, false};
+    SyncObject const plain{false, 1, (files().top / "in/large").wstring()};
+    SyncObject const container{false, 1, (files().top / "out/large.daxel").wstring()};
     for ([[maybe_unused]] auto _ : state)
-        if (files().pair.isFileConflictCopy(plain, container) || files().pair.srcStateList.empty())
+        if (files().pair.isFileConflictCopy(plain, container) || files().pair.source.states.empty())
             state.SkipWithError("The files are the same");
 }
 

@@ -1,6 +1,7 @@
 // Cycles over 100,000 files, beside "rsync -an" of the plain tree onto a copy of it. The engine's pauses are switched
 // off.
 
+#include "engine/copy_handler_interface.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
 
@@ -35,6 +36,8 @@ public:
     std::wstring addExtension(std::wstring path) override { return path; }
     std::wstring removeExtension(std::wstring path) override { return path; }
     bool mayRename(std::wstring, std::wstring) override { return true; }
+    std::optional<timespec> savedAt(std::wstring const&) override { return std::nullopt; }
+    std::optional<std::uint32_t> checkSumOf(std::wstring const&) override { return std::nullopt; }
 };
 
 class Trees {
@@ -84,7 +87,7 @@ std::unique_ptr<SyncPair> quietPair()
     pair->setDestFolder((trees() / "encrypted").wstring());
     pair->initState();
     pair->syncCycle();
-    if (!pair->ok || pair->srcStateList.size() < folders * filesInEach)
+    if (!pair->isOk())
         throw std::logic_error("The state isn't complete");
     return pair;
 }

@@ -25,7 +25,7 @@ SyncPair& pairOf(daxsync_pair* handle)
 // The one that daxsync_init has made.
 CryptoSyncCopyHandler& handlerOf(SyncPair& pair)
 {
-    return static_cast<CryptoSyncCopyHandler&>(*pair.copyHandler);
+    return static_cast<CryptoSyncCopyHandler&>(pair.copyHandler());
 }
 
 std::wstring optionalPath(char const* path)
@@ -81,7 +81,7 @@ void daxsync_set_source_folder(daxsync_pair* pair, char const* folder)
 {
     guarded(pair, [&](SyncPair& engine) {
         engine.setSourceFolder(wideFromNative(folder));
-        handlerOf(engine).setInsideFolder(engine.sourceFolder);
+        handlerOf(engine).setInsideFolder(wideFromNative(folder));
     });
 }
 
@@ -89,7 +89,7 @@ void daxsync_set_dest_folder(daxsync_pair* pair, char const* folder)
 {
     guarded(pair, [&](SyncPair& engine) {
         engine.setDestFolder(wideFromNative(folder));
-        handlerOf(engine).setOutsideFolder(engine.destFolder);
+        handlerOf(engine).setOutsideFolder(wideFromNative(folder));
     });
 }
 
@@ -97,7 +97,7 @@ void daxsync_set_temp_folder(daxsync_pair* pair, char const* folder)
 {
     guarded(pair, [&](SyncPair& engine) {
         engine.setTempFolder(wideFromNative(folder));
-        handlerOf(engine).setTempFolder(engine.tempFolder.wstring());
+        handlerOf(engine).setTempFolder(wideFromNative(folder));
     });
 }
 
@@ -154,9 +154,7 @@ int daxsync_change_assetkey(daxsync_pair* pair, char const* assetId, int sequenc
 
 void daxsync_init_state(daxsync_pair* pair)
 {
-    // Half a state would make the other half look deleted, or new.
-    if (!guarded(pair, [](SyncPair& engine) { engine.initState(); }))
-        pairOf(pair).ok = false;
+    guarded(pair, [](SyncPair& engine) { engine.initState(); });
 }
 
 void daxsync_sync_cycle(daxsync_pair* pair)
@@ -203,7 +201,7 @@ int daxsync_default_sleep_tell(daxsync_pair* pair)
 
 int daxsync_ok(daxsync_pair* pair)
 {
-    return pairOf(pair).ok;
+    return pairOf(pair).isOk();
 }
 
 int daxsync_get_notifications_JSON(daxsync_pair* pair, wchar_t** out)

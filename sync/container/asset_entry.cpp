@@ -3,12 +3,17 @@
 #include "container/crypto_copy_handler.h"
 #include "container/crypto_helper.h"
 #include "container/handler_log.h"
-#include "container/one_file_decryption.h"
+#include "container/open_container.h"
+#include "support/disk_refusals.h"
 
-#include <boost/filesystem/fstream.hpp>
+#include <boost/filesystem/exception.hpp>
 #include <boost/property_tree/json_parser.hpp>
 
+#include <cerrno>
+#include <fcntl.h>
 #include <sstream>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace Daxel {
 
@@ -82,37 +87,40 @@ bool parseAssetEntry(std::string const& text, boost::property_tree::ptree& entry
     }
 }
 
-bool CryptoSyncCopyHandler::writeAssetFile(boost::filesystem::path const& file, std::string const& reference,
-                                           std::string const& wrappedPassword)
+std::string CryptoSyncCopyHandler::assetEntryOf(std::string const& reference, std::string const& wrappedPassword)
 {
-    return writeFile(file, R"({"assets":[{")" + jsonText(reference) + R"(":")" + wrappedPassword + R"("}]})");
+    return R"({"assets":[{")" + jsonText(reference) + R"(":")" + wrappedPassword + R"("}]})";
 }
 
-bool CryptoSyncCopyHandler::writeFile(boost::filesystem::path const& file, std::string const& text)
+void CryptoSyncCopyHandler::writeFile(boost::filesystem::path const& file, std::string const& text)
 {
     COPYHANDLER_DEBUG("writeFile() %s", file.c_str());
-    boost::filesystem::ofstream stream(file, std::ios::binary);
-    stream << text;
-    stream.close();
-    return stream.good();
+    int const descriptor = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, DEFFILEMODE);
+    ssize_t const written = descriptor < 0 || text.empty() ? 0 : write(descriptor, text.data(), text.size());
+    int error = descriptor < 0 || written < 0 ? errno : written < std::ssize(text) ? ENOSPC : 0;
+    if (descriptor >= 0 && close(descriptor) != 0 && error == 0)
+        error = errno;
+    if (error != 0)
+        throw boost::filesystem::filesystem_error("Could not write", file, {error, boost::system::system_category()});
 }
 
-void CryptoSyncCopyHandler::getZipMetaJSON(boost::filesystem::path const& container,
-                                           boost::property_tree::ptree& entry) const
+void CryptoSyncCopyHandler::getZipMetaJSON(OpenContainer& container, boost::property_tree::ptree& entry)
 {
     std::string text;
-    int const status = readAssetEntry(container.wstring(), text);
+    int const status = container.readAssetEntry(text);
     if (status == 0)
         parseAssetEntry(text, entry);
     else
         COPYHANDLER_DEBUG("getZipMetaJSON() status %d", status);
+    throwRefusal(status, container.path());
 }
 
 CryptoSyncCopyHandler::ArchiveAccess
 CryptoSyncCopyHandler::getPasswordFromMeta(boost::filesystem::path const& container) const
 {
+    OpenContainer opened(container);
     boost::property_tree::ptree entry;
-    getZipMetaJSON(container, entry);
+    getZipMetaJSON(opened, entry);
     return getPasswordFromMeta(entry);
 }
 
@@ -135,6 +143,18 @@ CryptoSyncCopyHandler::getPasswordFromMeta(boost::property_tree::ptree const& en
         }
     }
     return access;
+}
+
+CryptoSyncCopyHandler::ArchiveAccess CryptoSyncCopyHandler::findAccess(OpenContainer& container)
+{
+    boost::property_tree::ptree entry;
+    getZipMetaJSON(container, entry);
+    ArchiveAccess access = getPasswordFromMeta(entry);
+    if (access.assets.empty() || !access.password.empty() || !cbRegistered)
+        return access;
+    COPYHANDLER_DEBUG("findAccess() key not found, going to callback");
+    SecretString key;
+    return askForKey(access.assets.front(), key) ? getPasswordFromMeta(entry) : access;
 }
 
 void CryptoSyncCopyHandler::getArchivePassword(boost::filesystem::path const& container, std::string& password) const

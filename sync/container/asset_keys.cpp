@@ -165,9 +165,11 @@ bool CryptoSyncCopyHandler::getPasswordForAsset(std::string const& reference, st
 
 std::string CryptoSyncCopyHandler::getAssetForPath(boost::filesystem::path const& path) const
 {
-    if (!exists(path))
-        return {};
-    std::wstring const file = absolutePath(path.wstring());
+    return exists(path) ? assetOfFile(absolutePath(path.wstring())) : std::string();
+}
+
+std::string CryptoSyncCopyHandler::assetOfFile(std::wstring const& file) const
+{
     COPYHANDLER_DEBUG("getAssetForPath() abs1=%s", nativeFromWide(file).c_str());
     if (std::string asset = assetOfFolders(file); !asset.empty()) {
         COPYHANDLER_DEBUG("getAssetForPath() assetId = %s", asset.c_str());

@@ -8,15 +8,19 @@
 #include "container/key_not_found_callback.h"
 #include "container/secret_string.h"
 #include "engine/copy_handler_interface.h"
+#include "support/disk_refusals.h"
 
 #include <boost/filesystem/path.hpp>
 #include <boost/property_tree/ptree_fwd.hpp>
 
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
 namespace Daxel {
+
+class OpenContainer;
 
 class CryptoSyncCopyHandler : public ISyncCopyHandler {
 public:
@@ -28,6 +32,8 @@ public:
     std::wstring removeExtension(std::wstring path) override;
     ~CryptoSyncCopyHandler() override = default;
     bool mayRename(std::wstring from, std::wstring to) override;
+    std::optional<timespec> savedAt(std::wstring const& container) override;
+    std::optional<std::uint32_t> checkSumOf(std::wstring const& container) override;
 
     // Folders and names.
     void setInsideFolder(std::wstring const& folder);
@@ -80,18 +86,20 @@ public:
     };
 
     // The asset entry of a container.
-    static bool writeAssetFile(boost::filesystem::path const& file, std::string const& reference,
-                               std::string const& wrappedPassword);
-    static bool writeFile(boost::filesystem::path const& file, std::string const& text);
-    // Leaves the entry as it is when the container has none that can be read.
-    void getZipMetaJSON(boost::filesystem::path const& container, boost::property_tree::ptree& entry) const;
+    static std::string assetEntryOf(std::string const& reference, std::string const& wrappedPassword);
+    // Throws a boost::filesystem::filesystem_error.
+    static void writeFile(boost::filesystem::path const& file, std::string const& text);
+    // Leaves the entry as it is when the container has none that can be read. Throws a
+    // boost::filesystem::filesystem_error when the rights are lacking.
+    static void getZipMetaJSON(OpenContainer& container, boost::property_tree::ptree& entry);
     ArchiveAccess getPasswordFromMeta(boost::filesystem::path const& container) const;
     ArchiveAccess getPasswordFromMeta(boost::property_tree::ptree const& entry) const;
     // Empties the password when there is none to be had.
     void getArchivePassword(boost::filesystem::path const& container, std::string& password) const;
 
     // Re-keying: how many containers below the folder now open with this key alone; -1 when that isn't a folder, or
-    // lies in the inside folder.
+    // lies in the inside folder. Where the reference still stands for another key, only the containers of that one are
+    // changed.
     int changeAssetKey(std::wstring const& folder, std::string const& assetId, int sequence, std::string const& key);
     // Takes references and their keys. Adds them to the assets of the container, or replaces those.
     bool insertAssetsIntoDaxel(boost::filesystem::path const& container, std::map<std::string, std::string> assets,
@@ -109,11 +117,21 @@ public:
 
 private:
     std::wstring folderKey(std::wstring const& folder) const;
+    std::string assetOfFile(std::wstring const& path) const;
     // Of the deepest folder above the path that has one, or empty.
     std::string assetOfFolders(std::wstring const& path) const;
     bool askForKey(std::string const& reference, SecretString& key);
+    // Asks the host, too, when there is an asset to ask for.
+    ArchiveAccess findAccess(OpenContainer& container);
+    bool findKey(std::string const& asset, SecretString& key);
     // Another participant has saved it under a key that the host doesn't know either, so nobody here can have read it.
     bool isLocked(boost::filesystem::path const& container);
+
+    // Once, while it stays like that: the engine tries again in every cycle.
+    void reportUnreadable(boost::filesystem::path const& container, std::string const& reason);
+
+    DiskRefusals refusals;
+    std::set<std::string> unreadable;
 };
 
 } // namespace Daxel

@@ -1,6 +1,7 @@
 #include "container/crypto_copy_handler.h"
 #include "container/handler_log.h"
-#include "container/one_file_decryption.h"
+#include "container/open_container.h"
+#include "support/disk_refusals.h"
 #include "support/file_copies.h"
 #include "support/private_folder.h"
 
@@ -31,29 +32,63 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
         return false;
     }
 
-    ArchiveAccess access = getPasswordFromMeta(source);
+    OpenContainer container(source);
+    ArchiveAccess const access = findAccess(container);
     if (access.password.empty()) {
-        if (!cbRegistered)
-            return false;
-        COPYHANDLER_DEBUG("copyDecrypt() key not found, going to callback");
-        SecretString key;
-        if (!askForKey(access.assets.empty() ? std::string() : access.assets.front(), key)) {
-            COPYHANDLER_DEBUG("copyDecrypt() no key found, can't encrypt for now");
-            return false;
-        }
-        access = getPasswordFromMeta(source);
-        if (access.password.empty())
-            return false;
+        SecretString none;
+        if (access.assets.empty() && cbRegistered)
+            askForKey({}, none);
+        reportUnreadable(source,
+                         access.assets.empty() ? "It has no list of keys" : "There is no key " + access.assets.front());
+        return false;
     }
 
     PrivateFolder const folder(genTempPath(destination.wstring()));
     boost::filesystem::path const file = folder.path() / "file";
-    int const status = extractEncryptedFile(source.wstring(), file.wstring(), access.password);
-    if (status != 0) {
-        COPYHANDLER_DEBUG("copyDecrypt() Couldn't decrypt archive %s, status %d", source.c_str(), status);
-        return false;
+    OpenContainer::FileFacts facts;
+    container.readFacts(facts);
+    DiskRefusals::Copy const job{source, sourceBefore, file, target};
+    refusals.foresee(job, facts.size);
+    try {
+        if (int const status = container.extract(file, access.password)) {
+            throwRefusal(status, source);
+            reportUnreadable(source, "It is damaged, or " + access.assets.back() + " has another key here, status " +
+                                         std::to_string(status));
+            return false;
+        }
+        unreadable.erase(source.native());
+        return deliverCopy(file, sourceBefore, target, targetBefore);
+    } catch (boost::system::system_error const& error) {
+        refusals.note(job, error);
+        throw;
     }
-    return deliverCopy(file, sourceBefore, target, targetBefore);
+}
+
+void CryptoSyncCopyHandler::reportUnreadable(boost::filesystem::path const& container, std::string const& reason)
+{
+    if (unreadable.insert(container.native()).second)
+        COPYHANDLER_ERROR("Could not decrypt %s: %s", container.c_str(), reason.c_str());
+}
+
+std::optional<timespec> CryptoSyncCopyHandler::savedAt(std::wstring const& container)
+{
+    try {
+        OpenContainer opened(container);
+        OpenContainer::FileFacts facts;
+        ArchiveAccess const access = findAccess(opened);
+        if (!access.password.empty() && opened.opensWith(access.password) && opened.readFacts(facts) == 0 &&
+            facts.savedAt > 0)
+            return timespec{facts.savedAt, 0};
+    } catch (boost::system::system_error const& error) {
+        COPYHANDLER_DEBUG("savedAt() %s", error.what());
+    }
+    return std::nullopt;
+}
+
+std::optional<std::uint32_t> CryptoSyncCopyHandler::checkSumOf(std::wstring const& container)
+{
+    OpenContainer::FileFacts facts;
+    return OpenContainer(container).readFacts(facts) == 0 ? std::optional(facts.checkSum) : std::nullopt;
 }
 
 } // namespace Daxel

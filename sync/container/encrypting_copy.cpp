@@ -1,10 +1,10 @@
-#include "container/asset_entry.h"
 #include "container/crypto_copy_handler.h"
 #include "container/crypto_helper.h"
 #include "container/handler_log.h"
-#include "container/one_file_decryption.h"
 #include "container/one_file_encryption.h"
+#include "container/open_container.h"
 #include "support/clock.h"
+#include "support/disk_refusals.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
 #include "support/private_folder.h"
@@ -42,6 +42,31 @@ ItemVersion lastVersionOfItsSecond(boost::filesystem::path const& file)
     }
 }
 
+// Puts the source into the container. False when that can't be, or when it's gone by then: it would come back.
+bool packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
+                boost::filesystem::path const& container, std::string const& password, std::string const& assetEntry,
+                int compressFlag)
+{
+    for (bool isLastAttempt = false;; isLastAttempt = true) {
+        // Made here, the container gets the mode of an ordinary new file.
+        CryptoSyncCopyHandler::writeFile(container, {});
+        int const status = makeContainer(source.wstring(), container.wstring(), password, assetEntry, compressFlag);
+        if (status != 0) {
+            COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
+            throwRefusal(status, source);
+            return false;
+        }
+        ItemVersion const sourceNow = ItemVersion::at(source.native());
+        if (sourceNow.kind != ItemKind::file)
+            return false;
+        // Saved meanwhile, the container may hold half of one text and half of the other, and would take the place of a
+        // whole one. Only a file that never rests is better kept like that than not at all.
+        if (isLastAttempt || sourceNow == sourceBefore)
+            return true;
+        sourceBefore = lastVersionOfItsSecond(source);
+    }
+}
+
 // Puts a container in the place of one that nobody here can have read. What that one holds stays beside it. The copy is
 // made first: missed for a moment, the old one would count as deleted.
 bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& sourceBefore,
@@ -75,13 +100,22 @@ bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& 
 
 bool CryptoSyncCopyHandler::isLocked(boost::filesystem::path const& container)
 {
-    ArchiveAccess access = getPasswordFromMeta(container);
-    if (access.assets.empty())
+    OpenContainer opened(container);
+    ArchiveAccess const access = findAccess(opened);
+    return !access.assets.empty() && !opened.opensWith(access.password);
+}
+
+bool CryptoSyncCopyHandler::findKey(std::string const& asset, SecretString& key)
+{
+    if (getPasswordForAsset(asset, key))
+        return true;
+    if (!cbRegistered)
         return false;
-    SecretString key;
-    if (access.password.empty() && cbRegistered && askForKey(access.assets.front(), key))
-        access = getPasswordFromMeta(container);
-    return !isPasswordOf(container.wstring(), access.password);
+    COPYHANDLER_DEBUG("copyEncrypt() key not found, going to callback");
+    bool const isFound = askForKey(asset, key);
+    if (!isFound)
+        COPYHANDLER_DEBUG("copyEncrypt() no key found, can't encrypt for now");
+    return isFound;
 }
 
 bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
@@ -98,51 +132,31 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
         return false;
     }
 
-    std::string const asset = getAssetForPath(source);
+    std::string const asset = assetOfFile(absolutePath(source.wstring()));
     COPYHANDLER_DEBUG("copyEncrypt() assetid = %s", asset.c_str());
-    if (asset.empty())
+    SecretString key, password;
+    if (asset.empty() || !findKey(asset, key))
         return false;
-    SecretString key;
-    if (!getPasswordForAsset(asset, key)) {
-        if (!cbRegistered)
-            return false;
-        COPYHANDLER_DEBUG("copyEncrypt() key not found, going to callback");
-        if (!askForKey(asset, key)) {
-            COPYHANDLER_DEBUG("copyEncrypt() no key found, can't encrypt for now");
-            return false;
-        }
-    }
-
-    SecretString password;
     genArchivePassword(password);
     std::string const wrapped = encryptArchivePassword(password, key);
-    PrivateFolder const folder(genTempPathMetadata(destination.wstring()));
-    boost::filesystem::path const entry = folder.path() / assetEntryName, container = folder.path() / "container";
-    if (wrapped.empty() || !writeAssetFile(entry, asset, wrapped))
+    if (wrapped.empty())
         return false;
-    for (bool isLastAttempt = false;; isLastAttempt = true) {
-        // Made here, the container gets the mode of an ordinary new file.
-        if (!writeFile(container, {}))
+
+    PrivateFolder const folder(genTempPathMetadata(destination.wstring()));
+    boost::filesystem::path const container = folder.path() / "container";
+    constexpr int bestDeflation = 1032; // to one
+    DiskRefusals::Copy const job{source, sourceBefore, container, target};
+    refusals.foresee(job, sourceBefore.size / (compressFlag ? bestDeflation : 1));
+    try {
+        if (!packAtRest(source, sourceBefore, container, password, assetEntryOf(asset, wrapped), compressFlag))
             return false;
-        int const status =
-            makeContainer(source.wstring(), container.wstring(), password, entry.wstring(), compressFlag);
-        if (status != 0) {
-            COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
-            return false;
-        }
-        ItemVersion const sourceNow = ItemVersion::at(source.native());
-        // In its container, a file that was deleted or renamed meanwhile would come back.
-        if (sourceNow.kind != ItemKind::file)
-            return false;
-        // Saved meanwhile, the container may hold half of one text and half of the other, and would take the place of a
-        // whole one. Only a file that never rests is better kept like that than not at all.
-        if (isLastAttempt || sourceNow == sourceBefore)
-            break;
-        sourceBefore = lastVersionOfItsSecond(source);
+        if (targetBefore.kind == ItemKind::file && isLocked(target))
+            return replaceLocked(container, sourceBefore, target, targetBefore, folder.path() / "locked");
+        return deliverCopy(container, sourceBefore, target, targetBefore);
+    } catch (boost::system::system_error const& error) {
+        refusals.note(job, error);
+        throw;
     }
-    if (targetBefore.kind == ItemKind::file && isLocked(target))
-        return replaceLocked(container, sourceBefore, target, targetBefore, folder.path() / "locked");
-    return deliverCopy(container, sourceBefore, target, targetBefore);
 }
 
 void CryptoSyncCopyHandler::genArchivePassword(std::string& password)

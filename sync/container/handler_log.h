@@ -1,5 +1,5 @@
-// The copy handler's log lines, all of them details. Their text is only built when the level is on, and never holds a
-// key or a password.
+// The copy handler's log lines, nearly all of them details. Their text is only built when the level is on, and never
+// holds a key or a password.
 
 #pragma once
 
@@ -15,4 +15,5 @@ log4cplus::Logger const& copyHandlerLogger();
 
 } // namespace Daxel
 
+#define COPYHANDLER_ERROR(...) LOG4CPLUS_ERROR(Daxel::copyHandlerLogger(), Daxel::Log::Format(__VA_ARGS__))
 #define COPYHANDLER_DEBUG(...) LOG4CPLUS_DEBUG(Daxel::copyHandlerLogger(), Daxel::Log::Format(__VA_ARGS__))

@@ -1,5 +1,6 @@
 #include "container/one_file_encryption.h"
 
+#include "container/asset_entry.h"
 #include "container/console_password_listener.h"
 #include "container/one_file_job.h"
 #include "container/one_file_zip.h"
@@ -12,8 +13,14 @@
 #include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <functional>
 #include <string>
 #include <string_view>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace Daxel {
 
@@ -112,13 +119,16 @@ void add(OneFileJob const& job, ZuArchiveAddFile& archive, std::wstring_view pat
         throw ZuException(ZuStatus::fileNotFound);
 }
 
-void encrypt(std::wstring_view file, std::wstring_view archive, char const* password, std::wstring_view metaFile,
-             int compressFlag, ZU_PATH_STORE storage)
+// Adds what is to lie in the clear beside the encrypted file.
+using AddMeta = std::function<void(OneFileJob const&, ZuCreateArchiveFile&, ZuItemOptions&)>;
+
+void encrypt(std::wstring_view file, std::wstring_view archive, char const* password, std::wstring_view metaName,
+             AddMeta const& addMeta, int compressFlag, ZU_PATH_STORE storage)
 {
     if (file.empty())
         throw ZuException(ZuStatus::missingName);
     // Readers would take the one for the other.
-    if (nameOf(file) == nameOf(metaFile))
+    if (nameOf(file) == metaName)
         throw ZuException(ZuStatus::invalidArgument);
     OneFileJob const job{ZU_PROGRESS_ADD_FILE};
     ZuPtr<RequiredPassword> const answers = makeObject<RequiredPassword>(password);
@@ -133,9 +143,49 @@ void encrypt(std::wstring_view file, std::wstring_view archive, char const* pass
             throw ZuException(ZuStatus::noPasswordGiven);
         throw;
     }
-    if (!metaFile.empty())
-        add(job, *writer, metaFile, *itemOptions(storage, compressFlag, ZU_ENCRYPT_NONE));
+    if (addMeta)
+        addMeta(job, *writer, *itemOptions(storage, compressFlag, ZU_ENCRYPT_NONE));
     writer->save(job.context);
+}
+
+void addText(OneFileJob const& job, ZuCreateArchive& archive, std::wstring const& name, std::string text,
+             ZuItemOptions& options)
+{
+    ZuStat stat(name.c_str(), ZuStatField::name | ZuStatField::modifyDate | ZuStatField::accessDate);
+    stat.setAttributes((S_IFREG | 0644U) << 16);
+    stat.setUserID(geteuid());
+    stat.setGroupID(getegid());
+    stat.setSize(text.size());
+    ZuPtr<ZuStream> const data =
+        zuCreateMemoryStream(reinterpret_cast<unsigned char*>(text.data()), static_cast<unsigned int>(text.size()));
+    ZuArchiveItem const* const item = archive.addItem(job.context, stat, nullptr, data, &options);
+    job.requireSuccess();
+    if (!item)
+        throw ZuException(ZuStatus::itemNotFound);
+}
+
+void update(wchar_t const* archive, std::wstring_view metaFile, bool keepsComment)
+{
+    OneFileJob const job{ZU_PROGRESS_ADD_FILE, ZU_PROGRESS_LOAD_DIRECTORY};
+    ZuPtr<ZuItemOptions> const options = itemOptions(ZU_PATH_NAME_ONLY, deflated, ZU_ENCRYPT_NONE);
+    options->setOverwrite(ZU_OVERWRITE_ALWAYS);
+    ZuPtr<ZuDelayArchive> const editable =
+        zuOpenDelayFile(job.session, job.context, archive, ZU_ARCHIVE_DETECT, zuCreateArchiveOptions(ZU_ARCHIVE_ZIP));
+    add(job, *editable, metaFile, *options);
+    if (!keepsComment)
+        editable->setComment(L"");
+    editable->save(job.context, archive, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+}
+
+// Gives a ZIP archive a comment. Without one, it ends in the two bytes for the comment's length.
+void appendComment(std::filesystem::path const& archive, std::size_t length)
+{
+    std::fstream stream(archive, std::ios::binary | std::ios::in | std::ios::out);
+    stream.seekp(-2, std::ios::end);
+    stream.put(static_cast<char>(length)).put(static_cast<char>(length >> 8)) << std::string(length, ' ');
+    stream.close();
+    if (!stream)
+        throw ZuException(ZuStatus::writingFailed);
 }
 
 void encryptInPlace(std::wstring_view file, std::wstring_view archive, char const* password, std::wstring_view metaFile,
@@ -144,7 +194,11 @@ void encryptInPlace(std::wstring_view file, std::wstring_view archive, char cons
     if (archive.empty())
         throw ZuException(ZuStatus::missingName);
     ArchiveInTheMaking const target(archive);
-    encrypt(file, target.path(), password, metaFile, compressFlag, storage);
+    auto const addMeta = [&](OneFileJob const& job, ZuCreateArchiveFile& writer, ZuItemOptions& options) {
+        add(job, writer, metaFile, options);
+    };
+    encrypt(file, target.path(), password, nameOf(metaFile), metaFile.empty() ? AddMeta() : addMeta, compressFlag,
+            storage);
     target.putInPlace();
 }
 
@@ -161,9 +215,29 @@ std::wstring wideOr(char const* text)
 } // namespace
 
 int makeContainer(std::wstring const& file, std::wstring const& container, std::string const& password,
-                  std::wstring const& assetEntry, int compressFlag)
+                  std::string const& assetEntry, int compressFlag)
 {
-    return resultOf([&] { encrypt(file, container, password.c_str(), assetEntry, compressFlag, ZU_PATH_NAME_ONLY); });
+    return resultOf([&] {
+        std::wstring const name = wideFromNative(assetEntryName);
+        auto const addMeta = [&](OneFileJob const& job, ZuCreateArchiveFile& writer, ZuItemOptions& options) {
+            addText(job, writer, name, assetEntry, options);
+        };
+        encrypt(file, container, password.c_str(), name, addMeta, compressFlag, ZU_PATH_NAME_ONLY);
+    });
+}
+
+int replaceAssetEntry(std::wstring const& container, std::wstring const& assetEntry)
+{
+    return resultOf([&] {
+        constexpr std::uintmax_t longestComment = 0xffff;
+        std::filesystem::path const file = nativeFromWide(container);
+        std::uintmax_t const before = std::filesystem::file_size(file);
+        update(container.c_str(), assetEntry, false);
+        // Larger each time: the client may only come to look after the second change.
+        std::uintmax_t const missing = before + 1 - std::min(before + 1, std::filesystem::file_size(file));
+        if (missing != 0 && missing <= longestComment)
+            appendComment(file, missing);
+    });
 }
 
 } // namespace Daxel
@@ -204,13 +278,7 @@ int zip_update_meta_w(wchar_t const* archive, wchar_t const* metaFile)
 {
     return resultOf([&] {
         zuInitLocale(true);
-        OneFileJob const job{ZU_PROGRESS_ADD_FILE, ZU_PROGRESS_LOAD_DIRECTORY};
-        ZuPtr<ZuItemOptions> const options = itemOptions(ZU_PATH_NAME_ONLY, deflated, ZU_ENCRYPT_NONE);
-        options->setOverwrite(ZU_OVERWRITE_ALWAYS);
-        ZuPtr<ZuDelayArchive> const editable = zuOpenDelayFile(job.session, job.context, archive, ZU_ARCHIVE_DETECT,
-                                                               zuCreateArchiveOptions(ZU_ARCHIVE_ZIP));
-        add(job, *editable, textOr(metaFile), *options);
-        editable->save(job.context, archive, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+        update(archive, textOr(metaFile), true);
     });
 }
 

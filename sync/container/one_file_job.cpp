@@ -3,6 +3,8 @@
 #include "support/process_exit.h"
 
 #include <algorithm>
+#include <stdexcept>
+#include <sys/stat.h>
 
 namespace Daxel {
 
@@ -34,6 +36,44 @@ void OneFileJob::requireSuccess() const
 {
     if (failure->status() != 0)
         throw ZuException(failure->status());
+}
+
+bool isRegularFile(ZuArchiveItem* item)
+{
+    unsigned int const type = item->getAttributes() >> 16 & S_IFMT;
+    return (item->getFlags() & (ZuItemFlag::file | ZuItemFlag::link)) == ZuItemFlag::file &&
+           (type == 0 || type == S_IFREG);
+}
+
+unsigned long long OneFileJob::extract(ZuExtractArchive& archive, ZuArchiveItem* item, ZuStream* target) const
+{
+    constexpr unsigned int decode = 0x2;
+    try {
+        unsigned long long const size = archive.extractToStream(context, item, target, ZuExtractFlag::verify | decode);
+        requireSuccess();
+        return size;
+    } catch (ZuException const&) {
+        // What the reader reported first is the reason.
+        requireSuccess();
+        throw;
+    }
+}
+
+std::string OneFileJob::readEntry(ZuExtractArchive& archive, wchar_t const* name) const
+{
+    // Far more than any list of assets needs.
+    constexpr unsigned int maxEntrySize = 1 << 20;
+    ZuArchiveItem* const item = archive.findItem(name, ZuItemFlag::file);
+    if (!item || !isRegularFile(item))
+        throw std::runtime_error("No such entry");
+    if (item->getSize() > maxEntrySize)
+        throw std::runtime_error("The entry is too large");
+    // One byte more: the stream takes no empty block.
+    std::string text(item->getSize() + 1, '\0');
+    ZuPtr<ZuStream> const target =
+        zuCreateMemoryStream(reinterpret_cast<unsigned char*>(text.data()), static_cast<unsigned int>(text.size()));
+    text.resize(extract(archive, item, target));
+    return text;
 }
 
 } // namespace Daxel

@@ -3,9 +3,11 @@
 #pragma once
 
 #include <Brimcore/archive/archive_context.h>
+#include <Brimcore/archive/extract_archive.h>
 #include <Brimcore/archive/session.h>
 
 #include <initializer_list>
+#include <string>
 #include <vector>
 
 namespace Daxel {
@@ -17,6 +19,7 @@ public:
 
     // Of the first failure among the reports of these kinds, or 0.
     unsigned int status() const { return status_; }
+    void forget() { status_ = 0; }
 
     void* getInterface(unsigned int) override { return nullptr; }
     unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
@@ -34,12 +37,23 @@ private:
     unsigned int status_ = 0;
 };
 
-// The toolkit's objects for one call. Nothing of them outlives it, and making them touches no file.
+inline constexpr std::initializer_list<ZU_PROGRESS> readingFailures = {
+    ZU_PROGRESS_LOAD_DIRECTORY, ZU_PROGRESS_EXTRACT_ITEM, ZU_PROGRESS_VERSION_NEEDED, ZU_PROGRESS_CHECK_SUM,
+    ZU_PROGRESS_AUTHENTICATION};
+
+bool isRegularFile(ZuArchiveItem* item);
+
+// The toolkit's objects for one archive. Making them touches no file.
 struct OneFileJob {
     explicit OneFileJob(std::initializer_list<ZU_PROGRESS> failures);
 
     // Throws what the listener has kept.
     void requireSuccess() const;
+
+    // Answers the number of bytes. A target that has no room ends it.
+    unsigned long long extract(ZuExtractArchive& archive, ZuArchiveItem* item, ZuStream* target) const;
+    // Of an entry that isn't encrypted.
+    std::string readEntry(ZuExtractArchive& archive, wchar_t const* name) const;
 
     ZuPtr<ZuSession> const session;
     ZuPtr<ZuArchiveContext> const context;

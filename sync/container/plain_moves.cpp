@@ -42,8 +42,8 @@ void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
     std::wstring target = source.wstring();
     if (!liesIn(outsideFolder, target) || liesIn(insideFolder, target))
         return;
-    // It may be a download, whatever its name.
-    if (isBeingWritten(source))
+    // What is being written may be a download, whatever its name. A finished one waits until the client has checked it.
+    if (isDownload(target) || isBeingWritten(source))
         return;
     // Somebody has taken a container's extension away. As a plain file it would replace what it holds.
     if (!getPasswordFromMeta(source).assets.empty()) {
@@ -58,7 +58,7 @@ void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
     if (isNewer(plain, stray))
         moveWithoutReplacing(source, target + conflictSuffix());
     else
-        deliverCopy(source, stray, target, plain);
+        deliverCopy(source, stray, target, plain, true);
 }
 
 bool CryptoSyncCopyHandler::copyDir(boost::filesystem::path, boost::filesystem::path destination)

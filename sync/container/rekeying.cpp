@@ -1,8 +1,8 @@
 #include "container/asset_entry.h"
 #include "container/crypto_copy_handler.h"
 #include "container/handler_log.h"
-#include "container/one_file_decryption.h"
-#include "container/one_file_zip.h"
+#include "container/one_file_encryption.h"
+#include "container/open_container.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
 #include "support/private_folder.h"
@@ -51,13 +51,23 @@ int CryptoSyncCopyHandler::changeAssetKey(std::wstring const& folder, std::strin
     boost::system::error_code error;
     if (!exists(boost::filesystem::path(folder), error) || isInsideFolder(folder))
         return -1;
+    std::string const reference = assetId + ':' + std::to_string(sequence);
+    // A key that was set wrongly is corrected like this. Other folders may have keys of their own, and keep them.
+    SecretString former;
+    bool const isCorrection = getPasswordForAsset(reference, former) && former != key;
+    auto const opensWithFormer = [&](boost::filesystem::path const& container) {
+        std::vector<std::string> const assets = getPasswordFromMeta(container).assets;
+        return !assets.empty() && assets.back() == reference;
+    };
     int changed = 0;
     // All of them first: each changed container is a new entry of its folder.
     for (std::string const& container : containersBelow(nativeFromWide(absolutePath(folder)))) {
         ProcessExit::interruptionPoint();
         try {
+            if (isCorrection && !opensWithFormer(container))
+                continue;
             std::map<std::string, std::string> assets;
-            assets[assetId + ':' + std::to_string(sequence)] = key;
+            assets[reference] = key;
             changed += insertAssetsIntoDaxel(container, std::move(assets), true);
         } catch (std::exception const& failure) {
             COPYHANDLER_DEBUG("changeAssetKey() %s", failure.what());
@@ -74,10 +84,15 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
         keys.try_emplace(reference, key);
     ItemVersion const before = ItemVersion::at(container.native());
     boost::property_tree::ptree entry;
-    getZipMetaJSON(container, entry);
-    SecretString password(getPasswordFromMeta(entry).password);
+    SecretString password;
     // A wrong key gives a password too. Wrapped anew, that would take the place of the only right one.
-    if (password.empty() || !isPasswordOf(container.wstring(), password)) {
+    auto const isPasswordRight = [&] {
+        OpenContainer opened(container); // and closed before it's replaced, which some disks refuse otherwise
+        getZipMetaJSON(opened, entry);
+        password.assign(getPasswordFromMeta(entry).password);
+        return !password.empty() && opened.opensWith(password);
+    };
+    if (!isPasswordRight()) {
         COPYHANDLER_DEBUG("insertAssetsIntoDaxel() no key for %s", container.c_str());
         return false;
     }
@@ -107,11 +122,10 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
     write_json(text, entry, false);
     PrivateFolder const folder(genTempPathMetadata(container.wstring()) + L"_ins");
     boost::filesystem::path const entryFile = folder.path() / assetEntryName, changed = folder.path() / "container";
-    if (!writeFile(entryFile, text.str()))
-        return false;
+    writeFile(entryFile, text.str());
     // The cloud client may write to the container at any moment, and would lose to a change made in place.
     std::filesystem::copy_file(container.native(), changed.native());
-    int const status = zip_update_meta_w(changed.wstring().c_str(), entryFile.wstring().c_str());
+    int const status = replaceAssetEntry(changed.wstring(), entryFile.wstring());
     COPYHANDLER_DEBUG("insertAssetsIntoDaxel() status %d", status);
     return status == 0 && deliverCopy(changed, before, container, before);
 }

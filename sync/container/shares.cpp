@@ -19,7 +19,9 @@ bool CryptoSyncCopyHandler::isDaxelShare(std::wstring const& path) const
     if (exists(boost::filesystem::path(encrypted.substr(0, end) + L"/.daxel.akf")))
         return true;
     // While the outside folder is away, a share looks like any other folder.
-    boost::filesystem::directory_iterator const stillThere(outsideFolder);
+    if (!is_directory(boost::filesystem::path(outsideFolder)))
+        throw boost::filesystem::filesystem_error("The encrypted folder is missing", outsideFolder,
+                                                  make_error_code(boost::system::errc::no_such_file_or_directory));
     return false;
 }
 

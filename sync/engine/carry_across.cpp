@@ -1,9 +1,8 @@
 #include "engine/copy_origin.h"
 #include "engine/engine_log.h"
 #include "engine/folder_deletion.h"
-#include "engine/ignored_files.h"
+#include "engine/pair_parts.h"
 #include "engine/recorded_files.h"
-#include "engine/sync_pair.h"
 #include "support/path_relations.h"
 
 #include <boost/filesystem/operations.hpp>
@@ -36,39 +35,53 @@ bool hasNoPlace(std::wstring const& path)
     return lstat(nativeFromWide(path).c_str(), &status) != 0 && (errno == ENAMETOOLONG || errno == ENOTDIR);
 }
 
-// Trying again won't help either: many disks made for other systems take no colons and question marks, and some answer
-// that there is no such file. Pauses for each of many such files would hold up all others for hours.
-bool isNameRefused(boost::system::error_code const& error)
+// Pauses for each of many files that the disk refuses would hold up all others for hours.
+bool mayHelpToWait(boost::system::error_code const& error)
 {
-    return error == boost::system::errc::invalid_argument || error == boost::system::errc::no_such_file_or_directory;
+    switch (error.value()) {
+    case ENOSPC:
+    case EDQUOT:
+    case EROFS:
+    case EACCES:
+    case EPERM:
+    // Many disks made for other systems take no colons and question marks, and some answer that there is no such file.
+    case EINVAL:
+    case ENOENT:
+        return false;
+    default:
+        return true;
+    }
+}
+
+void touch(Tree const& tree, std::wstring const& folder, std::time_t time)
+{
+    timespec const times[] = {{0, UTIME_OMIT}, {time, 0}};
+    if (!passesThroughLink(tree.folder, folder) &&
+        utimensat(AT_FDCWD, nativeFromWide(folder).c_str(), times, AT_SYMLINK_NOFOLLOW) != 0)
+        SYNCPAIR_DEBUG("touch() failed for %s", nativeFromWide(folder).c_str());
 }
 
 } // namespace
 
-bool SyncPair::isLeftAlone(std::wstring const& path)
-{
-    return IgnoredFiles::isDropboxMetadata(nativeFromWide(lastComponent(path)), ItemVersion::at(path).kind) ||
-           passesThroughLink(isSrcFolder(path) ? sourceFolder : destFolder, path);
-}
-
-bool SyncPair::mayReplace(std::wstring const& path)
+bool PairParts::mayReplace(std::wstring const& path)
 {
     ItemVersion const item = ItemVersion::at(path);
-    for (Tree const& tree : {sourceTree(), destTree()})
-        if (item.kind == ItemKind::file && liesIn(tree.folder, path))
-            return tree.isAsKnown(path, item);
+    for (Tree const* const tree : trees())
+        if (item.kind == ItemKind::file && liesIn(tree->folder, path))
+            return tree->isAsKnown(path, item);
     return true;
 }
 
-std::optional<CopyOrigin> SyncPair::doCopy(std::wstring const& source, std::wstring const& destination, int tries)
+std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wstring const& destination, int tries)
 {
     SYNCPAIR_DEBUG("doCopy()");
-    if (isLeftAlone(source) || isLeftAlone(destination) || hasNoPlace(destination))
+    if (treeOf(source).isLeftAlone(source) || treeOf(destination).isLeftAlone(destination) || hasNoPlace(destination))
         return std::nullopt;
+    Tree const& from = treeOf(source);
     ItemKind const kind = ItemVersion::at(source).kind;
     for (;; sleepWithCheck(4, 1000)) {
         // Looked at before each attempt: the user may have saved either of them during the pause.
-        CopyOrigin const origin(*this, source);
+        CopyOrigin const origin(from, source);
         ItemVersion const to = ItemVersion::at(destination);
         if (!origin.version() || origin.version().kind != kind) {
             SYNCPAIR_DEBUG("doCopy() File not found: %s", nativeFromWide(source).c_str());
@@ -91,7 +104,7 @@ std::optional<CopyOrigin> SyncPair::doCopy(std::wstring const& source, std::wstr
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
                 return std::nullopt;
             }
-            bool const isEncrypted = isSrcFolder(source);
+            bool const isEncrypted = !from.isEncrypted;
             SYNCPAIR_INFO("{ST}\t%s\t%s", isEncrypted ? "encrypt" : "decrypt", nativeFromWide(source).c_str());
             putNotification(L"SYNC", std::wstring(isEncrypted ? L"Copied (encrypted) " : L"Copied (decrypted) ")
                                          .append(lastComponent(source))
@@ -100,17 +113,17 @@ std::optional<CopyOrigin> SyncPair::doCopy(std::wstring const& source, std::wstr
             timespec const copied = ItemVersion::at(destination).time;
             ItemVersion const now = ItemVersion::at(source);
             bool const isLater = now && !isSameTime(copied, origin.version().time) && isSameTime(copied, now.time);
-            return isLater ? CopyOrigin(*this, source) : origin;
+            return isLater ? CopyOrigin(from, source) : origin;
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());
-            if (--tries <= 0 || kind == ItemKind::folder || isNameRefused(error.code()))
+            if (--tries <= 0 || kind == ItemKind::folder || !mayHelpToWait(error.code()))
                 return std::nullopt;
         }
     }
 }
 
-void SyncPair::carryParents(Tree const& from, std::wstring const& path, Tree const& to)
+void PairParts::carryParents(Tree& from, std::wstring const& path, Tree& to)
 {
     std::wstring const folder = path.substr(0, path.rfind(L'/'));
     std::wstring const target = to.pathFor(keyBelow(from.folder, folder, true), true);
@@ -121,37 +134,35 @@ void SyncPair::carryParents(Tree const& from, std::wstring const& path, Tree con
         recordCopy(from, folder, to, target, *origin);
 }
 
-void SyncPair::recordCopy(Tree const& from, std::wstring const& source, Tree const& to, std::wstring const& target,
-                          CopyOrigin const& origin)
+void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target,
+                           CopyOrigin const& origin)
 {
     if (origin.version().kind == ItemKind::folder)
-        touch(target, origin.time());
+        touch(to, target, origin.time());
     from.states[source] = origin.stateEntry();
-    setState(to.states, target, origin);
+    to.setState(target, origin);
 }
 
-bool SyncPair::doDelete(std::wstring const& path, bool isFolder)
+Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)
 {
     SYNCPAIR_DEBUG("doDelete() %s", nativeFromWide(path).c_str());
-    Tree const tree = isSrcFolder(path) ? sourceTree() : destTree();
+    Tree const& tree = treeOf(path);
     if (!liesIn(tree.folder, path) || path == tree.folder)
-        return false;
+        return Deletion::refused;
     if (innerDisks.mustStay(tree.changeKey(path, isFolder)))
-        return false;
-    if (isLeftAlone(path))
-        return true;
-    if (ItemVersion::at(path).kind != (isFolder ? ItemKind::folder : ItemKind::file)) {
-        SYNCPAIR_DEBUG("doDelete() failed deletion");
-        return false;
-    }
+        return Deletion::postponed;
+    if (tree.isLeftAlone(path))
+        return Deletion::done;
+    if (ItemVersion::at(path).kind != (isFolder ? ItemKind::folder : ItemKind::file))
+        return Deletion::postponed;
     unsigned long removed = 1;
-    StepJournal const journal(stepJournalFile());
+    StepJournal const journal(stateFiles.steps());
     try {
         if (isFolder) {
             removeReadOnlyAttribute(path, S_IRWXU);
             FolderDeletion deletion(tree, journal);
-            if (!deletion.remove(path))
-                return false;
+            if (Deletion const outcome = deletion.remove(path); outcome != Deletion::done)
+                return outcome;
             removed = deletion.removedItems();
         } else {
             journal.noteDeletion(path);
@@ -161,52 +172,19 @@ bool SyncPair::doDelete(std::wstring const& path, bool isFolder)
             int const error = !isKnown || unlink(nativeFromWide(path).c_str()) == 0 ? 0 : errno;
             journal.noteOutcome(error == 0);
             if (!isKnown)
-                return false;
+                return Deletion::postponed;
             if (error != 0)
                 throw boost::filesystem::filesystem_error("Could not delete", path,
                                                           {error, boost::system::system_category()});
         }
     } catch (boost::filesystem::filesystem_error const& error) {
         SYNCPAIR_ERROR("doDelete() error: %s", error.what());
-        return false;
+        return Deletion::refused;
     }
     SYNCPAIR_INFO("doDelete() deleted %lu items", removed);
     SYNCPAIR_INFO("{ST}\tdelete\t%s", nativeFromWide(path).c_str());
     putNotification(L"SYNC", std::wstring(L"Deleted ").append(lastComponent(path)));
-    return true;
-}
-
-void SyncPair::touch(std::wstring const& folder, std::time_t time)
-{
-    timespec const times[] = {{0, UTIME_OMIT}, {time, 0}};
-    if (!passesThroughLink(isSrcFolder(folder) ? sourceFolder : destFolder, folder) &&
-        utimensat(AT_FDCWD, nativeFromWide(folder).c_str(), times, AT_SYMLINK_NOFOLLOW) != 0)
-        SYNCPAIR_DEBUG("touch() failed for %s", nativeFromWide(folder).c_str());
-}
-
-void SyncPair::setState(StateList& list, std::wstring const& path, CopyOrigin const& origin)
-{
-    SYNCPAIR_DEBUG("setState() %s", nativeFromWide(path).c_str());
-    list[path] = origin.stateEntryOfCopy(*this, path);
-}
-
-void SyncPair::delState(StateList& list, std::wstring const& path, bool isFolder)
-{
-    SYNCPAIR_DEBUG("delState() %s", nativeFromWide(path).c_str());
-    auto const state = list.find(path);
-    // An item of the other kind may have been recorded under the name by now.
-    if (state != list.end() && recordsFolder(state->second) != isFolder)
-        return;
-    if (state != list.end())
-        list.erase(state);
-    if (isFolder) {
-        std::wstring const below = path + L'/';
-        auto const first = list.lower_bound(below);
-        auto last = first;
-        while (last != list.end() && last->first.starts_with(below))
-            ++last;
-        list.erase(first, last);
-    }
+    return Deletion::done;
 }
 
 } // namespace Daxel

@@ -1,6 +1,6 @@
 #include "engine/copy_origin.h"
 #include "engine/engine_log.h"
-#include "engine/sync_pair.h"
+#include "engine/pair_parts.h"
 #include "support/file_copies.h"
 #include "support/md5_helper.h"
 #include "support/path_relations.h"
@@ -8,20 +8,20 @@
 
 namespace Daxel {
 
-bool SyncPair::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
+bool PairParts::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
 {
     bool const isAnyNewer = so1.timestamp != so2.timestamp && !so1.isUndated && !so2.isUndated;
     if (so1.isFolder || isAnyNewer)
         return false;
     if (so1.deletion || so2.deletion)
         return true;
-    bool const isSource1 = isSrcFolder(so1.fullPath);
+    bool const isSource1 = liesIn(source.folder, so1.fullPath);
     std::wstring const& plain = isSource1 ? so1.fullPath : so2.fullPath;
     std::wstring const& container = isSource1 ? so2.fullPath : so1.fullPath;
     // As they were before the comparison: what is saved during it has to be looked at again.
-    CopyOrigin const plainOrigin(*this, plain), containerOrigin(*this, container);
+    CopyOrigin const plainOrigin(source, plain), containerOrigin(dest, container);
 
-    PrivateFolder const guard(genTmpPath(plain) + L"_conflict_guard");
+    PrivateFolder const guard((tempFolder / Md5Helper::GetHashFromString(plain)).wstring() + L"_conflict_guard");
     boost::filesystem::path const decrypted = guard.path() / std::wstring(lastComponent(plain));
     SYNCPAIR_DEBUG("isFileConflictCopy() conflict guard temp file = %s", decrypted.c_str());
     if (!doCopy(container, decrypted.wstring(), 2)) {
@@ -33,20 +33,15 @@ bool SyncPair::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
     if (!haveEqualContents(plain, decrypted)) {
         // After another save the next scan will tell which is newer.
         auto const isAsScanned = [](CopyOrigin const& origin, SyncObject const& change) {
-            return origin.time() == change.timestamp && !origin.isSavedSince();
+            return origin.version() == change.version && !origin.isSavedSince();
         };
         return isAsScanned(plainOrigin, isSource1 ? so1 : so2) && isAsScanned(containerOrigin, isSource1 ? so2 : so1);
     }
     SYNCPAIR_DEBUG("isFileConflictCopy() Content is identical for %s and %s", nativeFromWide(plain).c_str(),
                    nativeFromWide(container).c_str());
-    srcStateList[plain] = plainOrigin.stateEntry();
-    destStateList[container] = containerOrigin.stateEntry();
+    source.states[plain] = plainOrigin.stateEntry();
+    dest.states[container] = containerOrigin.stateEntry();
     return false;
-}
-
-std::wstring SyncPair::genTmpPath(std::wstring const& path)
-{
-    return (tempFolder / Md5Helper::GetHashFromString(path)).wstring();
 }
 
 } // namespace Daxel

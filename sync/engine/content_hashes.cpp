@@ -1,13 +1,11 @@
 #include "engine/content_hashes.h"
 
-#include "engine/engine_log.h"
-#include "engine/recorded_files.h"
-#include "engine/sync_pair.h"
+#include "engine/tree.h"
 #include "support/disk_items.h"
 #include "support/md5_helper.h"
-#include "support/path_relations.h"
 
-#include <boost/filesystem/operations.hpp>
+#include <Brimcore/codecs/zip_cipher.h>
+#include <Brimcore/foundation/text_conversion.h>
 
 #include <algorithm>
 #include <fcntl.h>
@@ -95,7 +93,24 @@ std::wstring hashOfFile(std::string const& path)
     return read ? Md5Helper::GetHashFromData(buffer.get(), *read) : std::wstring();
 }
 
-std::wstring SyncPair::generateFileHash(std::wstring const& path)
+std::optional<std::uint32_t> checkSumOfFile(std::string const& path)
+{
+    constexpr std::size_t blockSize = 1 << 20;
+    PlainFile const file(path, O_RDONLY);
+    auto const block = std::make_unique_for_overwrite<char[]>(blockSize);
+    std::uint32_t running = ~std::uint32_t{0};
+    for (std::size_t size = blockSize; size == blockSize;) {
+        std::optional<std::size_t> const read = file.isOpen() ? file.read(block.get(), blockSize) : std::nullopt;
+        if (!read)
+            return std::nullopt;
+        size = *read;
+        running =
+            zucrc32(reinterpret_cast<std::uint8_t const*>(block.get()), static_cast<std::uint32_t>(size), running);
+    }
+    return ~running;
+}
+
+std::wstring Tree::generateFileHash(std::wstring const& path) const
 {
     std::string const native = nativeFromWide(path);
     ItemVersion const item = ItemVersion::at(native);
@@ -103,42 +118,16 @@ std::wstring SyncPair::generateFileHash(std::wstring const& path)
         return hashOfFile(native);
     if (item.kind != ItemKind::folder)
         return {};
-    if (!isSrcFolder(path))
+    if (isEncrypted)
         return L'+' + hashOfListing(native, item.time.tv_sec);
     std::wstring const id = getFolderRenameId(path);
     return L'+' + (id.empty() && setFolderRenameId(path) ? getFolderRenameId(path) : id);
 }
 
-void SyncPair::renewContainers(std::wstring const& folder, std::function<void()> const& renew)
-{
-    std::wstring const root = absoluteFolder(folder);
-    std::vector<std::pair<std::wstring, ItemVersion>> unchanged;
-    for (auto state = destStateList.lower_bound(root); state != destStateList.end(); ++state) {
-        auto const& [path, fields] = *state;
-        if (!path.starts_with(root))
-            break;
-        ItemVersion const now = ItemVersion::at(path);
-        if (liesIn(root, path) && now.kind == ItemKind::file && isAsRecorded(path, now, fields))
-            unchanged.emplace_back(path, now);
-    }
-    renew();
-    bool isAnyNew = false;
-    for (auto const& [path, before] : unchanged) {
-        std::wstring hash = generateFileHash(path);
-        std::wstring& recorded = destStateList[path][1];
-        if (hash == recorded || !isSameTime(ItemVersion::at(path).time, before.time))
-            continue;
-        recorded = std::move(hash);
-        isAnyNew = true;
-    }
-    if (isAnyNew)
-        writeStateLists();
-}
-
-bool SyncPair::setFolderRenameId(std::wstring const& folder)
+bool Tree::setFolderRenameId(std::wstring const& folder) const
 {
     ItemVersion const item = ItemVersion::at(folder);
-    if (item.kind != ItemKind::folder || !isSrcFolder(folder))
+    if (item.kind != ItemKind::folder || isEncrypted)
         return false;
     std::wstring const id = Md5Helper::GetHashFromString(std::to_wstring(item.time.tv_sec) + folder);
     if (getFolderRenameId(folder) == id)
@@ -150,9 +139,9 @@ bool SyncPair::setFolderRenameId(std::wstring const& folder)
            ftruncate(file.descriptor(), off_t(text.size())) == 0;
 }
 
-std::wstring SyncPair::getFolderRenameId(std::wstring const& folder)
+std::wstring Tree::getFolderRenameId(std::wstring const& folder) const
 {
-    if (!isSrcFolder(folder))
+    if (isEncrypted)
         return {};
     PlainFile const file(nativeFromWide(folder) + "/.rid", O_RDONLY);
     char text[renameIdLength + 1];

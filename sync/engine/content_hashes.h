@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 
 namespace Daxel {
@@ -9,5 +11,8 @@ namespace Daxel {
 // Of the file's first bytes, as many as Md5Helper::MaxHashReadSize says; "0" for an empty file, and nothing for one
 // that can't be read.
 std::wstring hashOfFile(std::string const& path);
+
+// The CRC-32 of all that the file holds; nothing for one that can't be read.
+std::optional<std::uint32_t> checkSumOfFile(std::string const& path);
 
 } // namespace Daxel

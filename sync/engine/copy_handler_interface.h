@@ -5,6 +5,9 @@
 
 #include <boost/filesystem/path.hpp>
 
+#include <cstdint>
+#include <ctime>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,8 +16,10 @@ namespace Daxel {
 class ISyncCopyHandler {
 public:
     // Makes missing parents of the target. The target is whole at every moment, bears the source's time from the start,
-    // and is left alone when somebody changed it during the copy: that, and all that trying again won't cure, is false.
-    // A boost::system::system_error says that another attempt may help.
+    // and is left alone when somebody changed it during the copy. That is false, and so are a missing key and a source
+    // that can't be read. What fails for the disk's sake throws a boost::system::system_error: another attempt may
+    // help, unless the disk is full (ENOSPC) or read-only (EROFS), the quota used up (EDQUOT) or a right lacking
+    // (EACCES, EPERM).
     virtual bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) = 0;
 
     // Makes the folder alone, without anything that the source holds.
@@ -34,6 +39,13 @@ public:
 
     // Whether a rename may be carried over as one. If not, the item is copied and deleted.
     virtual bool mayRename(std::wstring from, std::wstring to) = 0;
+
+    // When the text in a container was saved, as the container itself tells: cloud clients give a new date to what they
+    // download. To the second, in UTC. Nothing when there is no key for it, or it isn't whole.
+    virtual std::optional<timespec> savedAt(std::wstring const& container) = 0;
+
+    // The CRC-32 of the text in a container, which tells it without a key. Nothing when the container isn't whole.
+    virtual std::optional<std::uint32_t> checkSumOf(std::wstring const& container) = 0;
 };
 
 } // namespace Daxel

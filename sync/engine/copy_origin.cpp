@@ -1,16 +1,13 @@
 #include "engine/copy_origin.h"
 
 #include "engine/recorded_files.h"
-#include "engine/state_files.h"
-#include "engine/sync_pair.h"
+#include "engine/tree.h"
 #include "support/clock.h"
-
-#include <utility>
 
 namespace Daxel {
 
-CopyOrigin::CopyOrigin(SyncPair& pair, std::wstring const& path)
-    : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(pair.generateFileHash(path))
+CopyOrigin::CopyOrigin(Tree const& tree, std::wstring const& path)
+    : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(tree.generateFileHash(path))
 {
 }
 
@@ -20,26 +17,36 @@ bool CopyOrigin::isSavedSince() const
     return now && now != version_;
 }
 
-std::vector<std::wstring> CopyOrigin::stateEntry() const
+StateEntry CopyOrigin::stateEntry() const
 {
     // Else nobody knows whether it was this text that was copied, or how much of it. One that has gone can have been
     // saved before.
     if (version_.kind == ItemKind::file && ItemVersion::at(path_) != version_)
-        return stateFields(0, {});
-    return stateFields(timeToRecord(version_, began_), hash_);
+        return {};
+    StateEntry entry{.hash = hash_};
+    noteLook(entry, version_, began_);
+    return entry;
 }
 
-std::vector<std::wstring> CopyOrigin::stateEntryOfCopy(SyncPair& pair, std::wstring const& copy) const
+StateEntry CopyOrigin::stateEntryOfCopy(Tree const& tree, std::wstring const& copy) const
 {
-    std::time_t const recorded = timeToRecord(version_, began_);
-    std::wstring hash = pair.generateFileHash(copy);
-    if (version_.kind == ItemKind::folder)
-        return stateFields(recorded, hash.empty() ? L"+" : std::move(hash));
+    StateEntry entry;
+    noteLook(entry, version_, began_);
+    ItemVersion const now = ItemVersion::at(copy);
+    entry.hash = tree.generateFileHash(copy);
+    if (version_.kind == ItemKind::folder) {
+        if (entry.hash.empty())
+            entry.hash = L"+";
+        return entry;
+    }
     // Somebody may have saved over it already. Many disks round the fractions, which say little unless all happened
     // within one second.
-    timespec const now = ItemVersion::at(copy).time;
-    bool const isCopy = recorded == time() ? now.tv_sec <= time() : isSameTime(now, version_.time);
-    return stateFields(recorded, isCopy ? std::move(hash) : std::wstring());
+    bool const isCopy = entry.seen ? now.time.tv_sec <= time() : isSameTime(now.time, version_.time);
+    if (!isCopy)
+        entry.hash.clear();
+    if (entry.seen)
+        entry.seen = now;
+    return entry;
 }
 
 } // namespace Daxel

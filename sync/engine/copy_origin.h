@@ -3,19 +3,19 @@
 
 #pragma once
 
+#include "engine/state_list.h"
 #include "support/disk_items.h"
 
 #include <ctime>
 #include <string>
-#include <vector>
 
 namespace Daxel {
 
-class SyncPair;
+struct Tree;
 
 class CopyOrigin {
 public:
-    CopyOrigin(SyncPair& pair, std::wstring const& path);
+    CopyOrigin(Tree const& tree, std::wstring const& path);
 
     ItemVersion const& version() const { return version_; }
     std::time_t time() const { return version_.time.tv_sec; }
@@ -23,9 +23,9 @@ public:
     bool isSavedSince() const;
 
     // The item's own state entry once it has been carried over.
-    std::vector<std::wstring> stateEntry() const;
+    StateEntry stateEntry() const;
     // That of its copy, which bears the same time.
-    std::vector<std::wstring> stateEntryOfCopy(SyncPair& pair, std::wstring const& copy) const;
+    StateEntry stateEntryOfCopy(Tree const& tree, std::wstring const& copy) const;
 
 private:
     std::wstring const path_;

@@ -15,46 +15,50 @@
 
 namespace Daxel {
 
-bool FolderDeletion::remove(std::wstring const& folder)
+Deletion FolderDeletion::remove(std::wstring const& folder)
 {
     std::string const native = nativeFromWide(folder);
     FolderListing once(native);
-    if (holdsNews(once, folder))
-        return false;
+    if (Deletion const outcome = foresee(once, folder); outcome != Deletion::done)
+        return outcome;
     FolderListing again(native);
-    if (!removeContents(again, folder))
-        return false;
-    return removeItem(AT_FDCWD, native, folder, true);
+    Deletion const outcome = removeContents(again, folder);
+    return outcome == Deletion::done ? removeItem(AT_FDCWD, native, folder, true) : outcome;
 }
 
-bool FolderDeletion::removeItem(int parent, std::string const& name, std::wstring const& path, bool isFolder)
+Deletion FolderDeletion::removeItem(int parent, std::string const& name, std::wstring const& path, bool isFolder)
 {
     journal_.noteDeletion(path);
     // On a busy disk the note can take seconds, and somebody may have saved the file meanwhile.
     bool const isNew = !isFolder && isNews({name, ItemVersion::at(path)}, path);
     bool const isRemoved = !isNew && unlinkat(parent, name.c_str(), isFolder ? AT_REMOVEDIR : 0) == 0;
+    bool const hasGrown = !isRemoved && !isNew && (errno == ENOTEMPTY || errno == EEXIST);
     journal_.noteOutcome(isRemoved);
     removedItems_ += isRemoved;
-    return isRemoved;
+    return isRemoved ? Deletion::done : isNew || hasGrown ? Deletion::postponed : Deletion::refused;
 }
 
-bool FolderDeletion::holdsNews(FolderListing& listing, std::wstring const& folder) const
+Deletion FolderDeletion::foresee(FolderListing& listing, std::wstring const& folder) const
 {
+    Deletion outcome = Deletion::done;
     while (auto const entry = listing.next()) {
         std::wstring const path = folder + L'/' + wideFromNative(entry->name);
-        if (entry->version.kind != ItemKind::folder) {
-            if (isNews(*entry, path))
-                return true;
-            continue;
+        Deletion ofEntry = Deletion::done;
+        if (entry->version.kind == ItemKind::folder) {
+            FolderListing below(listing, std::string(entry->name));
+            ofEntry = foresee(below, path);
+        } else if (isNews(*entry, path)) {
+            ofEntry = isLeftOut(*entry, tree_.isEncrypted) ? Deletion::refused : Deletion::postponed;
         }
-        FolderListing below(listing, std::string(entry->name));
-        if (holdsNews(below, path))
-            return true;
+        if (ofEntry == Deletion::postponed)
+            return ofEntry;
+        if (ofEntry == Deletion::refused)
+            outcome = ofEntry;
     }
-    return false;
+    return outcome;
 }
 
-bool FolderDeletion::removeContents(FolderListing& listing, std::wstring const& folder)
+Deletion FolderDeletion::removeContents(FolderListing& listing, std::wstring const& folder)
 {
     // Read to the end first: some file systems lose their place when entries vanish.
     std::vector<std::pair<std::string, bool>> entries;
@@ -65,15 +69,17 @@ bool FolderDeletion::removeContents(FolderListing& listing, std::wstring const& 
         fchmod(listing.descriptor(), status.st_mode | S_IRWXU);
     for (auto const& [name, isFolder] : entries) {
         std::wstring const path = folder + L'/' + wideFromNative(name);
+        Deletion outcome = Deletion::done;
         if (isFolder) {
             FolderListing below(listing, name);
-            if (!removeContents(below, path))
-                return false;
+            outcome = removeContents(below, path);
         }
-        if (!removeItem(listing.descriptor(), name, path, isFolder))
-            return false;
+        if (outcome == Deletion::done)
+            outcome = removeItem(listing.descriptor(), name, path, isFolder);
+        if (outcome != Deletion::done)
+            return outcome;
     }
-    return true;
+    return Deletion::done;
 }
 
 bool FolderDeletion::isNews(FolderListing::Entry const& entry, std::wstring const& path) const

@@ -44,6 +44,18 @@ bool isIconFile(std::string_view name)
     return name.starts_with("Icon\r");
 }
 
+// A file that has no counterpart: a container that strayed into the plain tree would share its key with the plain file.
+// In the encrypted tree that is one whose plain file would have a container's name.
+bool hasNoCounterpart(std::string_view name, bool isEncrypted)
+{
+    constexpr std::string_view extension = ".daxel";
+    if (isEncrypted && name.ends_with(extension))
+        name.remove_suffix(extension.size());
+    else if (isEncrypted)
+        return false;
+    return name.ends_with(extension);
+}
+
 } // namespace
 
 bool IgnoredFiles::ignore(std::string_view name, ItemKind kind)
@@ -75,6 +87,14 @@ bool IgnoredFiles::isLeftover(std::string_view name, ItemKind kind)
 {
     return kind != ItemKind::link && (isOneOf(name, leftovers) || isIconFile(name) || name.starts_with(".daxel") ||
                                       isOneOf(name, cloudClientFiles) || ignoreOfficeTempFile(name, kind));
+}
+
+bool isLeftOut(FolderListing::Entry const& entry, bool isEncrypted)
+{
+    auto const& [name, version] = entry;
+    return version.kind == ItemKind::other || IgnoredFiles::ignore(name, version.kind) ||
+           IgnoredFiles::ignoreOfficeTempFile(name, version.kind) ||
+           (version.kind == ItemKind::file && hasNoCounterpart(name, isEncrypted));
 }
 
 } // namespace Daxel

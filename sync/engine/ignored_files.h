@@ -24,4 +24,7 @@ public:
     static bool isLeftover(std::string_view name, ItemKind kind);
 };
 
+// Whether the scans leave an entry out of one of the trees: for these rules, or because it has no counterpart.
+bool isLeftOut(FolderListing::Entry const& entry, bool isEncrypted);
+
 } // namespace Daxel

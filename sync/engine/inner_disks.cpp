@@ -86,7 +86,7 @@ bool isDoubtful(Tree const& tree, std::wstring const& path, Disks const& before,
 
 } // namespace
 
-std::vector<std::wstring> InnerDisks::look(boost::filesystem::path const& file, std::array<Tree, 2> const& trees)
+std::vector<std::wstring> InnerDisks::look(boost::filesystem::path const& file, std::array<Tree const*, 2> const& trees)
 {
     if (!noted_)
         noted_ = readDisks(file);
@@ -95,21 +95,21 @@ std::vector<std::wstring> InnerDisks::look(boost::filesystem::path const& file, 
     for (auto const& [path, disk] : before)
         if (identityOf(path) == disk) // asked first: this mounts it if that happens on demand
             now[path] = disk;
-    for (Tree const& tree : trees)
-        addMounted(tree, now);
+    for (Tree const* const tree : trees)
+        addMounted(*tree, now);
 
     std::set<std::wstring> paths, outOfReach;
     for (Disks const& disks : {before, now})
         for (auto const& disk : disks)
             paths.insert(disk.first);
     Disks accepted;
-    for (Tree const& tree : trees) {
+    for (Tree const* const tree : trees) {
         for (std::wstring const& path : paths) {
-            if (!liesIn(tree.folder, path))
+            if (!liesIn(tree->folder, path))
                 continue;
-            bool const isHeld = noted_ && isDoubtful(tree, path, before, now);
+            bool const isHeld = noted_ && isDoubtful(*tree, path, before, now);
             if (isHeld)
-                outOfReach.insert(keyBelow(tree.folder, path, true));
+                outOfReach.insert(keyBelow(tree->folder, path, true));
             if (FolderIdentity const disk = diskAt(isHeld ? before : now, path))
                 accepted[path] = disk;
         }

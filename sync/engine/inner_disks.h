@@ -27,7 +27,7 @@ class InnerDisks {
 public:
     // Looks what is mounted now. The file tells what was, and learns of a new disk before any of its files is known.
     // Answers the folders that have got out of reach since the last look.
-    std::vector<std::wstring> look(boost::filesystem::path const& file, std::array<Tree, 2> const& trees);
+    std::vector<std::wstring> look(boost::filesystem::path const& file, std::array<Tree const*, 2> const& trees);
 
     // These two take keys of either tree, and go by the last look.
     bool isOutOfReach(std::wstring_view key) const;

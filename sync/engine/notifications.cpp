@@ -1,7 +1,4 @@
-#include "engine/engine_log.h"
-#include "engine/sync_pair.h"
-
-#include <boost/filesystem/operations.hpp>
+#include "engine/notifications.h"
 
 namespace Daxel {
 
@@ -26,34 +23,17 @@ void appendJsonText(std::wstring& json, std::wstring const& text)
 
 } // namespace
 
-void SyncPair::putNotification(std::wstring const& type, std::wstring const& message)
-{
-    notifications.push_back({type, message});
-}
-
-std::wstring SyncPair::getNotificationsJSON()
+std::wstring notificationsAsJSON(std::vector<Notification> const& notifications)
 {
     std::wstring json = L"{\"notifications\":[";
-    for (std::size_t i = 0; i < notifications.size(); ++i) {
-        json += i == 0 ? L"{\"type\":\"" : L",{\"type\":\"";
-        appendJsonText(json, notifications[i][0]);
+    for (auto const& [type, message] : notifications) {
+        json += json.ends_with(L'[') ? L"{\"type\":\"" : L",{\"type\":\"";
+        appendJsonText(json, type);
         json += L"\",\"message\":\"";
-        appendJsonText(json, notifications[i][1]);
+        appendJsonText(json, message);
         json += L"\"}";
     }
     return json + L"]}";
-}
-
-void SyncPair::clearNotifications()
-{
-    notifications.clear();
-}
-
-void SyncPair::setLogFolder(std::wstring const& folder)
-{
-    boost::system::error_code unreadable;
-    if (boost::filesystem::exists(folder, unreadable))
-        Log::init(boost::filesystem::path(folder));
 }
 
 } // namespace Daxel

@@ -1,4 +1,5 @@
 #include "engine/engine_log.h"
+#include "engine/pair_parts.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
 #include "support/process_exit.h"
@@ -21,17 +22,17 @@ constexpr long youngPairSeconds = 300;
 
 } // namespace
 
-void SyncPair::defaultSleep(int& seconds)
+void SyncPair::defaultSleep(int& seconds) const
 {
-    SYNCPAIR_DEBUG("defaultSleep() phase=%d", phase);
+    SYNCPAIR_DEBUG("defaultSleep() phase=%d", parts_->phase);
     seconds = 0;
-    if (phase != cycleEnded)
+    if (parts_->phase != cycleEnded)
         return;
     seconds = shortestPause;
     boost::posix_time::ptime const now = localTime();
-    if ((now - startTime).total_seconds() < youngPairSeconds)
+    if ((now - parts_->startTime).total_seconds() < youngPairSeconds)
         return;
-    long const quiet = (now - lastStateWrite).total_seconds();
+    long const quiet = (now - parts_->lastStateWrite).total_seconds();
     for (auto const& [quietSeconds, pause] : pauses) {
         if (quiet >= quietSeconds) {
             seconds = pause;
@@ -40,14 +41,14 @@ void SyncPair::defaultSleep(int& seconds)
     }
 }
 
-void SyncPair::defaultSleep()
+void SyncPair::defaultSleep() const
 {
     int seconds = 0;
     defaultSleep(seconds);
     sleepWithCheck(seconds, 1000);
 }
 
-void SyncPair::sleepWithCheck(int interval, long ms)
+void sleepWithCheck(int interval, long ms)
 {
     SYNCPAIR_DEBUG("sleepWithCheck() interval=%d, ms=%ld", interval, ms);
     for (int i = 0; i < interval; ++i) {

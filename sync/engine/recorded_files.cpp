@@ -1,36 +1,54 @@
 #include "engine/recorded_files.h"
 
 #include "engine/content_hashes.h"
-#include "engine/state_files.h"
 #include "support/clock.h"
 #include "support/md5_helper.h"
+#include "support/path_relations.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 
 namespace Daxel {
 
-std::time_t timeToRecord(ItemVersion const& file, std::time_t readAt)
+bool isSettled(ItemVersion const& file, std::time_t readAt)
 {
     std::time_t const time = file.time.tv_sec;
     // A date further ahead comes from a clock that was wrong, and would be looked at again for ever.
-    bool const mayBeSavedUnseen = time >= readAt && time <= Clock::now() + 1;
-    return time - (mayBeSavedUnseen ? 1 : 0);
+    return time < readAt || time > Clock::now() + 1;
 }
 
-bool isAsRecorded(std::wstring const& path, ItemVersion const& now, std::vector<std::wstring> const& fields)
+void noteLook(StateEntry& entry, ItemVersion const& file, std::time_t readAt)
+{
+    bool const isDone = isSettled(file, readAt);
+    // The lists know whole seconds. With one second less the next look sees a difference, and reads the text.
+    entry.time = file.time.tv_sec - (isDone ? 0 : 1);
+    entry.seen = isDone ? file : ItemVersion{};
+}
+
+bool isHashedInPart(std::wstring const& path, ItemVersion const& file)
+{
+    return file.size > Md5Helper::MaxHashReadSize() && !path.ends_with(containerExtension);
+}
+
+bool isAsRecorded(std::wstring const& path, ItemVersion const& now, StateEntry const& entry)
 {
     // Nobody knows which text had that time.
-    if (fields[1].empty())
+    if (entry.hash.empty())
         return false;
-    std::time_t const recorded = recordedTime(fields), time = now.time.tv_sec;
-    if (time == recorded || time > recorded + 1)
-        return time == recorded;
-    // An older time comes with a file that was moved here over the known one, but also from disks that round it down.
-    if (hashOfFile(nativeFromWide(path)) != fields[1])
+    std::time_t const time = now.time.tv_sec;
+    if (entry.seen ? isUntouched(now, entry.seen) : time == entry.time)
+        return true;
+    if (entry.seen && now.size != entry.seen.size)
         return false;
-    // Only the beginning of a large file is known. Beside a date that lies ahead, whatever is saved today looks old.
-    bool const isHashedWhole = now.size < Md5Helper::MaxHashReadSize();
-    return isHashedWhole || (time < recorded && recorded <= Clock::now() + 1);
+    std::string const file = nativeFromWide(path);
+    if (hashOfFile(file) != entry.hash)
+        return false;
+    if (!isHashedInPart(path, now))
+        return true;
+    if (entry.checkSum)
+        return checkSumOfFile(file) == entry.checkSum;
+    // Notes of an older run know nothing but the time, and disks round that down. Beside a date that lies ahead,
+    // whatever is saved today looks old.
+    return !entry.seen && time < entry.time && entry.time <= Clock::now() + 1;
 }
 
 bool isSameTime(timespec const& a, timespec const& b)

@@ -1,8 +1,9 @@
+#include "engine/cycle_steps.h"
 #include "engine/engine_log.h"
 #include "engine/ignored_files.h"
+#include "engine/pair_parts.h"
 #include "engine/recorded_files.h"
 #include "engine/step_journal.h"
-#include "engine/sync_pair.h"
 #include "support/file_copies.h"
 #include "support/md5_helper.h"
 #include "support/path_relations.h"
@@ -24,9 +25,7 @@ namespace {
 // deletes.
 class RenameResolution {
 public:
-    RenameResolution(SyncPair& pair, Tree const& tree1, Tree const& tree2) : pair_(pair), tree1_(tree1), tree2_(tree2)
-    {
-    }
+    RenameResolution(PairParts& pair, Tree& tree1, Tree& tree2) : pair_(pair), tree1_(tree1), tree2_(tree2) {}
 
     // Under another name they tell that a file was moved, not saved.
     void noteMissedTexts()
@@ -34,17 +33,16 @@ public:
         tree1_.missed.texts.clear();
         for (auto const& entry : tree1_.changes)
             if (auto const state = tree1_.states.find(entry.second.fullPath);
-                state != tree1_.states.end() && !recordsFolder(state->second) && !state->second[1].empty())
-                tree1_.missed.texts.insert(state->second[1]);
+                state != tree1_.states.end() && !state->second.isFolder() && !state->second.hash.empty())
+                tree1_.missed.texts.insert(state->second.hash);
     }
 
     void run(bool isFile)
     {
-        std::vector<HashNamePair> deletions;
-        convertMapToSortedVector(pair_.renameHashDelIter(isFile, tree1_.folder), deletions);
-        for (HashNamePair const& deletion : deletions) {
+        RenameCandidates const& renames = isFile ? tree1_.fileRenames : tree1_.folderRenames;
+        for (auto const& deletion : renames.deletions()) {
             ProcessExit::interruptionPoint();
-            std::wstring const added = pair_.getRenameHashAdd(isFile, deletion.hash, tree1_.folder);
+            std::wstring const added = renames.getRenameHashAdd(deletion.hash);
             if (added.empty())
                 continue;
             goOnAfterFailure([&] { isFile ? renameFile(deletion.name, added) : renameFolder(deletion.name, added); });
@@ -53,22 +51,21 @@ public:
 
     void hashChangedFiles()
     {
-        auto const [first, last] = pair_.renameHashDelIter(true, tree1_.folder);
-        if (first == last)
+        if (!tree1_.fileRenames.isAnythingDeleted())
             return;
         for (auto const& entry : tree1_.changes) {
             ProcessExit::interruptionPoint();
             SyncObject const& change = entry.second;
             auto const state = tree1_.states.find(change.fullPath);
-            bool const isKnown = state != tree1_.states.end() && !recordsFolder(state->second);
+            bool const isKnown = state != tree1_.states.end() && !state->second.isFolder();
             if (change.deletion || change.isFolder || tree1_.isStray(change))
                 continue;
             goOnAfterFailure([&] {
-                std::wstring const hash = pair_.generateFileHash(change.fullPath);
+                std::wstring const hash = tree1_.generateFileHash(change.fullPath);
                 hasAnyMovedOn_ |= hash.empty();
                 changedHashes_.insert(hash);
                 if (!isKnown)
-                    pair_.putRenameHashAdd(true, hash, change.fullPath);
+                    tree1_.fileRenames.putRenameHashAdd(hash, change.fullPath);
             });
         }
     }
@@ -82,7 +79,7 @@ public:
             SyncObject& change = entry->second;
             if (!change.deletion || change.isFolder)
                 continue;
-            std::wstring const& hash = change.hash;
+            std::wstring const& hash = change.recorded.hash;
             // Without a hash it had gone right after it was copied there, and nobody knows where to.
             bool const hasNewName = hash.empty() || hasAnyMovedOn_ || changedHashes_.contains(hash);
             std::wstring const other = counterpart(change.fullPath, false);
@@ -93,11 +90,11 @@ public:
                     change.timestamp = 0;
                 continue;
             }
-            pair_.delState(tree1_.states, change.fullPath, false);
-            pair_.delState(tree2_.states, other, false);
+            tree1_.delState(change.fullPath, false);
+            tree2_.delState(other, false);
             if (tree1_.isBack(change)) {
                 tree1_.noteReturn(change);
-                tree2_.states[other] = stateFields(0, {});
+                tree2_.states[other] = {};
             }
             tree1_.changes.erase(entry);
         }
@@ -128,17 +125,17 @@ private:
         if (isStillThere(from, ItemKind::folder) || folder.kind != ItemKind::folder ||
             !renameCounterpart(from, added, folder))
             return;
-        pair_.updateStateListByParent(from, added, true, tree1_.states);
+        tree1_.updateStateListByParent(from, added, true);
         renamed_.emplace_back(from, added);
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(counterpart(added, true)).c_str());
 
-        pair_.purgeSyncListByPrefix(tree1_.changeKey(deleted, true), tree1_.changes);
+        tree1_.purgeSyncListByPrefix(tree1_.changeKey(deleted, true));
         // What the folder has brought along isn't new. What came into it from elsewhere is, and may have been renamed.
         std::erase_if(tree1_.changes, [&](auto const& entry) {
             SyncObject const& change = entry.second;
             return !change.deletion && liesIn(added, change.fullPath) && tree1_.states.contains(change.fullPath);
         });
-        pair_.purgeFileRenameListByPrefix(deleted, tree1_.folder);
+        tree1_.fileRenames.purgeDeletionsByPrefix(deleted);
     }
 
     void renameFile(std::wstring const& deleted, std::wstring const& added)
@@ -150,8 +147,8 @@ private:
             return;
         if (!renameCounterpart(deleted, added, file))
             return;
-        pair_.delState(tree1_.states, deleted, false);
-        tree1_.states[added] = stateFields(change->second.version.time.tv_sec, change->second.hash);
+        tree1_.delState(deleted, false);
+        tree1_.states[added] = change->second.recorded;
         SYNCPAIR_INFO("Renamed %s", nativeFromWide(deleted).c_str());
         SYNCPAIR_INFO("{ST}\trename\t%s", nativeFromWide(deleted).c_str());
         tree1_.changes.erase(change);
@@ -161,17 +158,19 @@ private:
     // Equal hashes say little about large files: only their beginnings were compared.
     static bool isSameFile(SyncObject const& deletion, ItemVersion const& added)
     {
-        return added.size < Md5Helper::MaxHashReadSize() || added.time.tv_sec == deletion.version.time.tv_sec;
+        StateEntry const& known = deletion.recorded;
+        return added.size < Md5Helper::MaxHashReadSize() ||
+               (known.seen ? added == known.seen : added.time.tv_sec == known.time);
     }
 
     // The new name may have been copied already, in the cycle in which it appeared.
     bool isKnownElsewhere(std::wstring const& hash)
     {
         if (presentHashes_.empty())
-            for (auto const& [path, fields] : tree1_.states) {
-                auto const change = tree1_.changes.find(tree1_.changeKey(path, recordsFolder(fields)));
+            for (auto const& [path, entry] : tree1_.states) {
+                auto const change = tree1_.changes.find(tree1_.changeKey(path, entry.isFolder()));
                 if (change == tree1_.changes.end() || !change->second.deletion)
-                    presentHashes_.insert(fields[1]);
+                    presentHashes_.insert(entry.hash);
             }
         return presentHashes_.contains(hash);
     }
@@ -199,7 +198,7 @@ private:
         if (!wasMoved && !(canMove && pair_.renameHandler(otherFrom, otherTo)))
             return false;
         pair_.putNotification(L"SYNC", std::wstring(L"Renamed ").append(lastComponent(from)));
-        pair_.updateStateListByParent(otherFrom, otherTo, isFolder, tree2_.states);
+        tree2_.updateStateListByParent(otherFrom, otherTo, isFolder);
         return true;
     }
 
@@ -216,9 +215,9 @@ private:
         return path;
     }
 
-    SyncPair& pair_;
-    Tree const& tree1_;
-    Tree const& tree2_;
+    PairParts& pair_;
+    Tree& tree1_;
+    Tree& tree2_;
     std::vector<std::pair<std::wstring, std::wstring>> renamed_; // folders of the first tree
     std::unordered_set<std::wstring> changedHashes_; // also of known files: another one may have taken their place
     std::unordered_set<std::wstring> presentHashes_; // filled when it's needed
@@ -227,39 +226,25 @@ private:
 
 } // namespace
 
-void SyncPair::resolveRename(Tree const& tree1, Tree const& tree2)
+void resolveRename(PairParts& pair, Tree& tree1, Tree& tree2)
 {
-    phase = tree1.isEncrypted ? 3 : 2;
+    pair.phase = tree1.isEncrypted ? 3 : 2;
     SYNCPAIR_DEBUG("resolveRename() %s", nativeFromWide(tree1.folder).c_str());
-    RenameResolution resolution(*this, tree1, tree2);
+    RenameResolution resolution(pair, tree1, tree2);
     resolution.noteMissedTexts();
     resolution.run(false);
     resolution.hashChangedFiles();
     resolution.run(true);
     resolution.spareSavesUnderOldNames();
-    renameHashesClear(tree1.folder);
+    tree1.fileRenames = tree1.folderRenames = {};
 }
 
-bool SyncPair::renameHandler(std::wstring const& from, std::wstring const& to)
+bool PairParts::renameHandler(std::wstring const& from, std::wstring const& to)
 {
-    for (std::wstring const& path : {from, to}) {
-        std::string const name = nativeFromWide(lastComponent(path));
-        if (IgnoredFiles::isDropboxMetadata(name, ItemVersion::at(path).kind))
-            return false;
-    }
-    bool const isMoved = moveFile(from, to);
-    SYNCPAIR_DEBUG("renameHandler() Rename or move succeeded? %d", isMoved);
-    return isMoved;
-}
-
-bool SyncPair::moveFile(std::wstring const& from, std::wstring const& to)
-{
-    SYNCPAIR_DEBUG("moveFile() src = %s", nativeFromWide(from).c_str());
-    SYNCPAIR_DEBUG("moveFile() dest = %s", nativeFromWide(to).c_str());
-    std::wstring const& folder = isSrcFolder(from) ? sourceFolder : destFolder;
-    if (passesThroughLink(folder, from) || passesThroughLink(folder, to))
+    Tree const& tree = treeOf(from);
+    if (tree.isLeftAlone(from) || tree.isLeftAlone(to))
         return false;
-    StepJournal const journal(stepJournalFile());
+    StepJournal const journal(stateFiles.steps());
     journal.noteRename(from, to);
     try {
         moveWithoutReplacing(from, to);
@@ -267,38 +252,9 @@ bool SyncPair::moveFile(std::wstring const& from, std::wstring const& to)
         return true;
     } catch (boost::filesystem::filesystem_error const& error) {
         journal.noteOutcome(false);
-        SYNCPAIR_ERROR("moveFile() filesystem_error: %s", error.what());
+        SYNCPAIR_ERROR("renameHandler() filesystem_error: %s", error.what());
     }
     return false;
-}
-
-void SyncPair::purgeSyncListByPrefix(std::wstring const& parentPath, SyncList& syncList)
-{
-    std::erase_if(syncList, [&](auto const& change) { return liesIn(parentPath, change.first); });
-}
-
-void SyncPair::updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, bool isFolder,
-                                       StateList& stateList)
-{
-    std::vector<StateList::node_type> moved;
-    auto const item = stateList.find(fromParent);
-    // One of the other kind may have taken the name.
-    if (item != stateList.end() && recordsFolder(item->second) == isFolder)
-        moved.push_back(stateList.extract(item));
-    std::wstring const below = fromParent + L'/';
-    auto next = isFolder ? stateList.lower_bound(below) : stateList.end();
-    while (next != stateList.end() && next->first.starts_with(below))
-        moved.push_back(stateList.extract(next++));
-
-    // In ascending order, so that each finds its place beside the one before.
-    auto place = stateList.lower_bound(toParent);
-    for (auto& item : moved) {
-        item.key().replace(0, fromParent.size(), toParent);
-        place = stateList.insert(place, std::move(item));
-        if (item) // an old entry has the name
-            place->second = std::move(item.mapped());
-        ++place;
-    }
 }
 
 } // namespace Daxel

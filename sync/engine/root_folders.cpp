@@ -58,6 +58,17 @@ FolderIdentity identityOf(std::wstring const& folder)
             status.st_ino};
 }
 
+namespace {
+
+// Another disk gives its files other numbers, and all of them would be read.
+bool isAsOldAs(StateEntry const& entry, std::wstring const& path)
+{
+    ItemVersion const now = ItemVersion::at(path);
+    return now.time.tv_sec == entry.time || isAsRecorded(path, now, entry);
+}
+
+} // namespace
+
 bool missesKnownItems(Tree const& tree, std::wstring const& folder, std::wstring const& place, bool isOtherDisk)
 {
     std::wstring const below = folder + L'/';
@@ -65,11 +76,11 @@ bool missesKnownItems(Tree const& tree, std::wstring const& folder, std::wstring
     auto last = first;
     bool hasFiles = false;
     for (; last != tree.states.end() && last->first.starts_with(below); ++last)
-        hasFiles |= !recordsFolder(last->second);
+        hasFiles |= !last->second.isFolder();
 
     bool isAnyMissing = false;
     for (auto state = first; state != last; ++state) {
-        bool const isFolder = recordsFolder(state->second);
+        bool const isFolder = state->second.isFolder();
         if (isFolder && hasFiles)
             continue;
         std::wstring const path = place + state->first.substr(folder.size());
@@ -77,7 +88,7 @@ bool missesKnownItems(Tree const& tree, std::wstring const& folder, std::wstring
         bool const isThere = lstat(nativeFromWide(path).c_str(), &status) == 0;
         if (!isThere && !isOtherDisk)
             return true;
-        if (isThere && isOtherDisk && (isFolder || isAsRecorded(path, ItemVersion::at(path), state->second)))
+        if (isThere && isOtherDisk && (isFolder || isAsOldAs(state->second, path)))
             return false;
         isAnyMissing |= !isThere;
     }

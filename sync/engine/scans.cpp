@@ -1,8 +1,9 @@
+#include "engine/cycle_steps.h"
 #include "engine/engine_log.h"
 #include "engine/ignored_files.h"
+#include "engine/pair_parts.h"
 #include "engine/recorded_files.h"
 #include "engine/root_folders.h"
-#include "engine/sync_pair.h"
 #include "support/clock.h"
 #include "support/path_relations.h"
 #include "support/process_exit.h"
@@ -20,33 +21,13 @@ namespace Daxel {
 
 namespace {
 
-// A file that has no counterpart: a container that strayed into the plain tree would share its key with the plain file.
-// In the encrypted tree that is one whose plain file would have a container's name.
-bool hasNoCounterpart(std::string_view name, bool isEncrypted)
-{
-    constexpr std::string_view extension = ".daxel";
-    if (isEncrypted && name.ends_with(extension))
-        name.remove_suffix(extension.size());
-    else if (isEncrypted)
-        return false;
-    return name.ends_with(extension);
-}
-
-bool isLeftOut(FolderListing::Entry const& entry, bool isEncrypted)
-{
-    auto const& [name, version] = entry;
-    return version.kind == ItemKind::other || IgnoredFiles::ignore(name, version.kind) ||
-           IgnoredFiles::ignoreOfficeTempFile(name, version.kind) ||
-           (version.kind == ItemKind::file && hasNoCounterpart(name, isEncrypted));
-}
-
 class UpdateScan {
 public:
-    UpdateScan(SyncPair& pair, Tree const& tree, int pauseEvery) : pair_(pair), tree_(tree), pauseEvery_(pauseEvery) {}
+    UpdateScan(PairParts& pair, Tree& tree, int pauseEvery) : pair_(pair), tree_(tree), pauseEvery_(pauseEvery) {}
 
-    SyncPair::ScanResult run()
+    ScanResult run()
     {
-        if (!identifyRoot(tree_, readNotedRoots(pair_.notedRootsFile()))) {
+        if (!identifyRoot(tree_, readNotedRoots(pair_.stateFiles.roots()))) {
             fail(tree_.folder, std::runtime_error("The folder isn't there, or another one is in its place"));
             return found_;
         }
@@ -104,34 +85,39 @@ private:
         // An earlier pass has seen it.
         if (!tree_.changes.empty() && tree_.changes.contains(key()))
             return;
-        SyncObject change{false, version.time.tv_sec, path, {}, isFolder, version};
-        if (isFolder && !tree_.isEncrypted && pair_.getFolderRenameId(path).empty() && pair_.setFolderRenameId(path)) {
+        SyncObject change{false, version.time.tv_sec, path, isFolder, version};
+        if (isFolder && !tree_.isEncrypted && tree_.getFolderRenameId(path).empty() && tree_.setFolderRenameId(path)) {
             pair_.dirty = true;
             tree_.changes[key()] = change;
         }
         auto const state = tree_.states.find(path);
-        bool const isKnown = state != tree_.states.end() && recordsFolder(state->second) == isFolder;
+        bool const isKnown = state != tree_.states.end() && state->second.isFolder() == isFolder;
         if (isKnown && (isFolder || isUnchanged(path, version, state->second)))
             return;
         SYNCPAIR_DEBUG("scanForUpdates() %s %s", isKnown ? "UPDATE" : "ADD", nativeFromWide(path).c_str());
-        change.isUndated = isKnown && version.time.tv_sec < recordedTime(state->second);
+        change.isUndated = isKnown && version.time.tv_sec <= state->second.time;
         // Files are hashed when the renames are resolved, and only if there is anything to compare them with.
-        if (isFolder)
-            pair_.putRenameHashAdd(false, pair_.generateFileHash(path), path);
-        ++(isFolder ? found_.foldersAdded : found_.changed);
+        if (isFolder && !tree_.isEncrypted)
+            tree_.folderRenames.putRenameHashAdd(tree_.generateFileHash(path), path);
+        std::wstring const name = key();
+        if (!tree_.isStuck(name, change))
+            ++(isFolder ? found_.foldersAdded : found_.changed);
         pair_.dirty = true;
-        tree_.changes[key()] = change;
+        tree_.changes[name] = change;
     }
 
-    bool isUnchanged(std::wstring const& path, ItemVersion const& version, std::vector<std::wstring>& fields)
+    bool isUnchanged(std::wstring const& path, ItemVersion const& version, StateEntry& entry)
     {
-        std::time_t const time = version.time.tv_sec;
-        bool const isSecondOver = time < Clock::now();
-        if (!isAsRecorded(path, version, fields))
+        std::time_t const readAt = Clock::now();
+        if (!isAsRecorded(path, version, entry))
             return false;
-        // From now on the time will tell, and the content needn't be read again.
-        if (time != recordedTime(fields) && isSecondOver) {
-            fields[0] = std::to_wstring(time);
+        // From now on what the disk says will tell, and the text needn't be read again.
+        if (!isUntouched(version, entry.seen) && isSettled(version, readAt)) {
+            noteLook(entry, version, readAt);
+            pair_.dirty = true;
+        }
+        if (isHashedInPart(path, version) && !entry.checkSum) {
+            entry.checkSum = pair_.copyHandler->checkSumOf(pair_.dest.pathFor(tree_.changeKey(path, false), false));
             pair_.dirty = true;
         }
         return true;
@@ -142,7 +128,7 @@ private:
     {
         ++entries_;
         if (entries_ % pauseEvery_ == 0)
-            pair_.sleepWithCheck(1, 1000);
+            sleepWithCheck(1, 1000);
         if (entries_ % 10 == 0)
             Clock::sleep(std::chrono::milliseconds(1));
     }
@@ -154,12 +140,12 @@ private:
         pair_.ok = false;
     }
 
-    SyncPair& pair_;
-    Tree const& tree_;
+    PairParts& pair_;
+    Tree& tree_;
     int const pauseEvery_;
     int entries_ = 0;
     std::deque<std::wstring> folders_;
-    SyncPair::ScanResult found_;
+    ScanResult found_;
 };
 
 // Tells which items of a state list are in their place, with one look at the disk for each folder.
@@ -186,22 +172,20 @@ private:
 
 class DeletionScan {
 public:
-    DeletionScan(SyncPair& pair, Tree const& tree, int pauseEvery) : pair_(pair), tree_(tree), pauseEvery_(pauseEvery)
-    {
-    }
+    DeletionScan(PairParts& pair, Tree& tree, int pauseEvery) : pair_(pair), tree_(tree), pauseEvery_(pauseEvery) {}
 
-    SyncPair::ScanResult run()
+    ScanResult run()
     {
-        NotedRoots const noted = readNotedRoots(pair_.notedRootsFile());
+        NotedRoots const noted = readNotedRoots(pair_.stateFiles.roots());
         FolderIdentity const root = identifyRoot(tree_, noted);
         int entries = 0;
-        for (auto const& [path, fields] : tree_.states) {
+        for (auto const& [path, entry] : tree_.states) {
             ProcessExit::interruptionPoint();
             if (++entries % pauseEvery_ == 0)
-                pair_.sleepWithCheck(1, 1000);
+                sleepWithCheck(1, 1000);
             try {
-                if (isDeleted(path, recordsFolder(fields)))
-                    noteDeletion(path, fields);
+                if (isDeleted(path, entry.isFolder()))
+                    noteDeletion(path, entry);
             } catch (boost::filesystem::filesystem_error const& error) {
                 SYNCPAIR_DEBUG("scanForDeletes() %s", error.what());
             }
@@ -230,37 +214,39 @@ private:
         return !IgnoredFiles::isMetadata(nativeFromWide(lastComponent(path)), ItemKind::none);
     }
 
-    void noteDeletion(std::wstring const& path, std::vector<std::wstring> const& fields)
+    void noteDeletion(std::wstring const& path, StateEntry const& entry)
     {
         auto const earlier = tree_.missed.since.find(path);
         std::time_t const since = earlier != tree_.missed.since.end() ? earlier->second
                                   : tree_.missed.isFirstLook          ? 0
                                                                       : Clock::now();
         missedSince_.emplace(path, since);
-        bool const isFolder = recordsFolder(fields);
+        bool const isFolder = entry.isFolder();
         std::wstring key = tree_.changeKey(path, isFolder);
         if (!tree_.changes.contains(key))
-            deletions_.try_emplace(
-                std::move(key),
-                SyncObject{true, since, path, fields[1], isFolder, {ItemKind::none, {recordedTime(fields), 0}, 0}});
+            deletions_.try_emplace(std::move(key), SyncObject{true, since, path, isFolder, {}, entry});
     }
 
-    SyncPair::ScanResult deliver()
+    ScanResult deliver()
     {
-        SyncPair::ScanResult found;
+        ScanResult found;
         for (auto const& [key, deletion] : deletions_) {
             SYNCPAIR_DEBUG("scanForDeletes() DELETE %s, %s", nativeFromWide(deletion.fullPath).c_str(),
-                           nativeFromWide(deletion.hash).c_str());
+                           nativeFromWide(deletion.recorded.hash).c_str());
+            if (!deletion.isFolder)
+                tree_.fileRenames.putRenameHashDel(deletion.recorded.hash, deletion.fullPath);
+            else if (!tree_.isEncrypted)
+                tree_.folderRenames.putRenameHashDel(deletion.recorded.hash, deletion.fullPath);
+            if (!tree_.isStuck(key, deletion))
+                ++(deletion.isFolder ? found.foldersDeleted : found.deleted);
             pair_.dirty = true;
-            pair_.putRenameHashDel(!deletion.isFolder, deletion.hash, deletion.fullPath);
-            ++(deletion.isFolder ? found.foldersDeleted : found.deleted);
         }
         tree_.changes.merge(deletions_);
         return found;
     }
 
-    SyncPair& pair_;
-    Tree const& tree_;
+    PairParts& pair_;
+    Tree& tree_;
     int const pauseEvery_;
     PresentItems present_;
     std::wstring deletedFolder_; // the last one
@@ -270,18 +256,18 @@ private:
 
 } // namespace
 
-SyncPair::ScanResult SyncPair::scanForUpdates(Tree const& tree, int pauseEvery)
+ScanResult scanForUpdates(PairParts& pair, Tree& tree, int pauseEvery)
 {
     SYNCPAIR_DEBUG("scanForUpdates() %s", nativeFromWide(tree.folder).c_str());
-    phase = tree.isEncrypted ? 1 : 0;
-    return UpdateScan(*this, tree, pauseEvery).run();
+    pair.phase = tree.isEncrypted ? 1 : 0;
+    return UpdateScan(pair, tree, pauseEvery).run();
 }
 
-SyncPair::ScanResult SyncPair::scanForDeletes(Tree const& tree, int pauseEvery)
+ScanResult scanForDeletes(PairParts& pair, Tree& tree, int pauseEvery)
 {
     SYNCPAIR_DEBUG("scanForDeletes() %s", nativeFromWide(tree.folder).c_str());
-    phase = tree.isEncrypted ? 1 : 0;
-    return DeletionScan(*this, tree, pauseEvery).run();
+    pair.phase = tree.isEncrypted ? 1 : 0;
+    return DeletionScan(pair, tree, pauseEvery).run();
 }
 
 } // namespace Daxel

@@ -1,27 +1,41 @@
-// State lists and the text files that keep them between two runs: a line "path TAB seconds TAB hash" for each item.
+// The files in which a pair keeps its state between two runs, and how they are read, made anew and written.
 
 #pragma once
 
-#include <ctime>
-#include <map>
-#include <optional>
-#include <string>
-#include <string_view>
-#include <vector>
+#include <boost/filesystem/path.hpp>
 
 namespace Daxel {
 
-// Full path to {time of the last change in seconds, content hash}, as they were when both trees last agreed.
-using StateList = std::map<std::wstring, std::vector<std::wstring>>;
+struct PairParts;
 
-std::vector<std::wstring> stateFields(std::time_t time, std::wstring hash);
-std::time_t recordedTime(std::vector<std::wstring> const& fields);
-bool recordsFolder(std::vector<std::wstring> const& fields);
+// Empty names as long as there is no folder for the state.
+class StateFiles {
+public:
+    StateFiles() = default;
+    explicit StateFiles(boost::filesystem::path folder) : folder_(std::move(folder)) {}
 
-// Adds a line's item to the list, unless the line is damaged or speaks of something outside the folder.
-void readStateLine(std::string_view line, std::wstring_view folder, StateList& list);
+    boost::filesystem::path const& folder() const { return folder_; }
+    boost::filesystem::path list(bool isEncrypted) const { return file(isEncrypted ? "_1.txt" : "_0.txt"); }
+    // What the disks said of the files when somebody last looked. Without it the times alone tell what has changed.
+    boost::filesystem::path seen() const { return file("_seen.txt"); }
+    // Notes about the folders themselves, about the disks in them, and about steps that the lists don't know yet.
+    boost::filesystem::path roots() const { return file("_roots.txt"); }
+    boost::filesystem::path disks() const { return file("_disks.txt"); }
+    boost::filesystem::path steps() const { return file("_steps.txt"); }
 
-// Empty for an item whose name would break the line: it is compared anew after a restart.
-std::string stateLine(std::wstring_view path, std::vector<std::wstring> const& fields);
+private:
+    boost::filesystem::path file(char const* ending) const
+    {
+        return folder_.empty() ? folder_ : folder_ / (std::string("Daxel_sync_state") + ending);
+    }
+
+    boost::filesystem::path folder_;
+};
+
+bool isStateMissing(PairParts const& pair);
+void loadStateFromDisk(PairParts& pair);
+// Compares the trees instead: what is alike on both sides is known from then on.
+void stateMissingIndex(PairParts& pair);
+void writeStateLists(PairParts& pair);
 
 } // namespace Daxel

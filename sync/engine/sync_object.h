@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "engine/state_list.h"
 #include "support/disk_items.h"
 
 #include <ctime>
@@ -14,12 +15,11 @@ struct SyncObject {
     // When the item was last saved; for a deletion, when a scan first missed it.
     std::time_t timestamp = 0;
     std::wstring fullPath;
-    std::wstring hash; // of a deleted item only
     bool isFolder = false;
-    // As a scan saw the item. For a deletion, the time that was recorded: the state list may by now know something else
-    // under the name.
-    ItemVersion version{};
-    // Moved here with its own, older time: it can have come at any moment since the last scan.
+    ItemVersion version{}; // as a scan saw the item
+    // What was known of a deleted item. The state list may by now know something else under the name.
+    StateEntry recorded{};
+    // A new text without a newer date: it can have come at any moment since the last scan.
     bool isUndated = false;
 };
 

@@ -1,12 +1,19 @@
 #include "engine/sync_pair.h"
 
+#include "engine/cycle_steps.h"
 #include "engine/engine_log.h"
+#include "engine/pair_parts.h"
+#include "engine/recorded_files.h"
 #include "engine/root_folders.h"
 #include "support/clock.h"
 #include "support/path_relations.h"
 #include "support/private_folder.h"
 
+#include <boost/filesystem/operations.hpp>
+
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 namespace Daxel {
 
@@ -17,21 +24,64 @@ constexpr int scanPauseEvery = 500;
 
 // Somebody may be in the middle of something: a tree is scanned until a pass finds nothing more, but not for ever.
 template <class Pause>
-void scanUntilQuiet(SyncPair& pair, Tree const& tree, int mostPasses, Pause const& pauseAfter)
+void scanUntilQuiet(PairParts& pair, Tree& tree, int mostPasses, Pause const& pauseAfter)
 {
     tree.changes.clear();
-    pair.renameHashesClear(tree.folder);
+    tree.fileRenames = tree.folderRenames = {};
+    tree.stuckBefore = std::exchange(tree.stuck, {});
     for (int pass = 1;; ++pass) {
-        SyncPair::ScanResult found = pair.scanForUpdates(tree, scanPauseEvery);
-        SyncPair::ScanResult const deletions = pair.scanForDeletes(tree, scanPauseEvery);
+        ScanResult found = scanForUpdates(pair, tree, scanPauseEvery);
+        ScanResult const deletions = scanForDeletes(pair, tree, scanPauseEvery);
         found.deleted = deletions.deleted;
         found.foldersDeleted = deletions.foldersDeleted;
         int const changes = found.changed + found.deleted + found.foldersAdded + found.foldersDeleted;
         SYNCPAIR_DEBUG("scanUntilQuiet() pass=%d, changes=%d, records=%zu", pass, changes, tree.changes.size());
         if (changes == 0 || pass == mostPasses)
             return;
-        pair.sleepWithCheck(1, pauseAfter(pass, found, changes));
+        sleepWithCheck(1, pauseAfter(pass, found, changes));
     }
+}
+
+void setFolder(PairParts& pair, Tree& changed, std::wstring const& folder)
+{
+    std::wstring path = absoluteFolder(folder);
+    SYNCPAIR_DEBUG("setFolder() %s", nativeFromWide(path).c_str());
+    if (path == changed.folder)
+        return;
+    changed.folder = std::move(path);
+    // The lists speak of the former place, where by now everything may be missing. The user may have moved both
+    // folders, so they are compared only when the next cycle begins.
+    pair.mustCompare = pair.mustCompare || !pair.source.states.empty() || !pair.dest.states.empty();
+    pair.dirty = pair.dirty || pair.mustCompare;
+    for (Tree* const tree : pair.trees()) {
+        tree->states.clear();
+        tree->changes.clear();
+        tree->fileRenames = tree->folderRenames = {};
+    }
+}
+
+void readOrRebuildState(PairParts& pair)
+{
+    PrivateFolder::clearAbandoned(pair.tempFolder);
+    Tree &source = pair.source, &dest = pair.dest;
+    if (!areSeparateFolders(source.folder, dest.folder)) {
+        SYNCPAIR_ERROR("initState() the folders aren't set, or one holds the other: %s, %s",
+                       nativeFromWide(source.folder).c_str(), nativeFromWide(dest.folder).c_str());
+        pair.putNotification(L"ERROR", L"STL exception, check logs");
+        pair.ok = false;
+        // Unset folders hold nothing that a later step could touch.
+        source.folder.clear();
+        dest.folder.clear();
+        return;
+    }
+    bool const isMissing = pair.mustCompare || isStateMissing(pair);
+    if (!isMissing)
+        loadStateFromDisk(pair);
+    // An empty list tells that its folder is new.
+    if (isMissing || source.states.empty() || dest.states.empty() ||
+        isRestored(source, readNotedRoots(pair.stateFiles.roots())))
+        stateMissingIndex(pair);
+    pair.mustCompare = false;
 }
 
 } // namespace
@@ -42,78 +92,60 @@ log4cplus::Logger const& syncPairLogger()
     return logger;
 }
 
-SyncPair::SyncPair() : startTime(localTime()), lastStateWrite(startTime)
+SyncPair::SyncPair() : parts_(std::make_unique<PairParts>())
 {
     Log::init();
 }
 
+SyncPair::~SyncPair() = default;
+
 void SyncPair::setStatePath(std::wstring const& folder)
 {
-    stateFolder = absoluteFolder(folder);
-    SYNCPAIR_DEBUG("setStatePath() stateFolder = %s", stateFolder.c_str());
-    setStateFilePaths();
+    parts_->stateFiles = StateFiles(absoluteFolder(folder));
+    SYNCPAIR_DEBUG("setStatePath() %s", parts_->stateFiles.folder().c_str());
 }
 
 void SyncPair::setSourceFolder(std::wstring const& folder)
 {
-    setFolder(sourceFolder, folder);
-    SYNCPAIR_DEBUG("setSourceFolder() %s", nativeFromWide(sourceFolder).c_str());
+    setFolder(*parts_, parts_->source, folder);
 }
 
 void SyncPair::setDestFolder(std::wstring const& folder)
 {
-    setFolder(destFolder, folder);
-    SYNCPAIR_DEBUG("setDestFolder() %s", nativeFromWide(destFolder).c_str());
-}
-
-void SyncPair::setFolder(std::wstring& current, std::wstring const& folder)
-{
-    std::wstring path = absoluteFolder(folder);
-    if (path == current)
-        return;
-    current = std::move(path);
-    // The lists speak of the former place, where by now everything may be missing. The user may have moved both
-    // folders, so they are compared only when the next cycle begins.
-    mustCompare = mustCompare || !srcStateList.empty() || !destStateList.empty();
-    dirty = dirty || mustCompare;
-    for (Tree const& tree : {sourceTree(), destTree()}) {
-        tree.states.clear();
-        tree.changes.clear();
-        renameHashesClear(tree.folder);
-    }
+    setFolder(*parts_, parts_->dest, folder);
 }
 
 void SyncPair::setTempFolder(std::wstring const& folder)
 {
-    tempFolder = absoluteFolder(folder);
+    parts_->tempFolder = absoluteFolder(folder);
+}
+
+void SyncPair::setLogFolder(std::wstring const& folder)
+{
+    boost::system::error_code unreadable;
+    if (boost::filesystem::exists(folder, unreadable))
+        Log::init(boost::filesystem::path(folder));
 }
 
 void SyncPair::setSyncCopyHandler(ISyncCopyHandler* handler)
 {
-    copyHandler.reset(handler);
+    parts_->copyHandler.reset(handler);
+}
+
+ISyncCopyHandler& SyncPair::copyHandler() const
+{
+    return *parts_->copyHandler;
 }
 
 void SyncPair::initState()
 {
-    PrivateFolder::clearAbandoned(tempFolder);
-    if (!areSeparateFolders(sourceFolder, destFolder)) {
-        SYNCPAIR_ERROR("initState() the folders aren't set, or one holds the other: %s, %s",
-                       nativeFromWide(sourceFolder).c_str(), nativeFromWide(destFolder).c_str());
-        putNotification(L"ERROR", L"STL exception, check logs");
-        ok = false;
-        // Unset folders hold nothing that a later step could touch.
-        sourceFolder.clear();
-        destFolder.clear();
-        return;
+    try {
+        readOrRebuildState(*parts_);
+    } catch (...) {
+        // Half a state would make the other half look deleted, or new.
+        parts_->ok = false;
+        throw;
     }
-    bool const isMissing = mustCompare || isStateMissing();
-    if (!isMissing)
-        loadStateFromDisk();
-    // An empty list tells that its folder is new.
-    if (isMissing || srcStateList.empty() || destStateList.empty() ||
-        isRestored(sourceTree(), readNotedRoots(notedRootsFile())))
-        stateMissingIndex();
-    mustCompare = false;
 }
 
 void SyncPair::syncCycle()
@@ -122,12 +154,12 @@ void SyncPair::syncCycle()
     struct EndOfCycle {
         int& phase;
         ~EndOfCycle() { phase = 7; }
-    } const end{phase};
+    } const end{parts_->phase};
 
-    phase = 9;
+    parts_->phase = 9;
     scanSrcChanges();
     scanDestChanges();
-    if (!ok)
+    if (!parts_->ok)
         return;
     syncChanges();
     syncEnd();
@@ -135,56 +167,95 @@ void SyncPair::syncCycle()
 
 void SyncPair::scanSrcChanges()
 {
-    if (mustCompare)
-        initState();
-    scanUntilQuiet(*this, sourceTree(), 6, [](int, ScanResult const& found, int changes) {
+    if (parts_->mustCompare)
+        readOrRebuildState(*parts_);
+    scanUntilQuiet(*parts_, parts_->source, 6, [](int, ScanResult const& found, int changes) {
         // Whoever moves folders about isn't done yet.
         bool const foldersMove = found.foldersAdded != 0 || found.foldersDeleted != 0;
         return foldersMove ? std::min(1500L + 500L * changes, 6000L) : 1500L;
     });
-    resolveRename(sourceTree(), destTree());
+    resolveRename(*parts_, parts_->source, parts_->dest);
 }
 
 void SyncPair::scanDestChanges()
 {
-    if (mustCompare)
-        initState();
-    scanUntilQuiet(*this, destTree(), 3, [](int pass, ScanResult const&, int) { return 1000L * pass; });
-    resolveRename(destTree(), sourceTree());
-}
-
-void SyncPair::lookForInnerDisks()
-{
-    for (std::wstring const& key : innerDisks.look(stateFile(L"_disks.txt"), {sourceTree(), destTree()})) {
-        // An earlier pass may have seen changes there.
-        purgeSyncListByPrefix(key, srcSyncList);
-        purgeSyncListByPrefix(key, destSyncList);
-        SYNCPAIR_ERROR("A disk has come or gone: left alone until its files are there: %s",
-                       nativeFromWide(key).c_str());
-        putNotification(L"ERROR", std::wstring(L"Is a disk missing? Left alone: ").append(lastComponent(key)));
-    }
+    if (parts_->mustCompare)
+        readOrRebuildState(*parts_);
+    scanUntilQuiet(*parts_, parts_->dest, 3, [](int pass, ScanResult const&, int) { return 1000L * pass; });
+    resolveRename(*parts_, parts_->dest, parts_->source);
 }
 
 void SyncPair::syncChanges()
 {
     // After a failed scan nobody knows what was deleted and what only couldn't be seen.
-    if (!ok)
+    if (!parts_->ok)
         return;
-    resolveSync(sourceTree(), destTree());
-    resolveSync(destTree(), sourceTree());
+    resolveSync(*parts_, parts_->source, parts_->dest);
+    resolveSync(*parts_, parts_->dest, parts_->source);
     writeState();
+}
+
+void SyncPair::writeState()
+{
+    parts_->phase = 6;
+    if (parts_->dirty && parts_->ok)
+        writeStateLists(*parts_);
 }
 
 void SyncPair::syncEnd()
 {
-    phase = 7;
-    srcSyncList.clear();
-    destSyncList.clear();
+    parts_->phase = 7;
+    for (Tree* const tree : parts_->trees())
+        tree->changes.clear();
 }
 
-bool SyncPair::isSrcFolder(std::wstring const& path) const
+bool SyncPair::isOk() const
 {
-    return liesIn(sourceFolder, path);
+    return parts_->ok;
+}
+
+void SyncPair::putNotification(std::wstring const& type, std::wstring const& message)
+{
+    parts_->putNotification(type, message);
+}
+
+std::wstring SyncPair::getNotificationsJSON() const
+{
+    return notificationsAsJSON(parts_->notifications);
+}
+
+void SyncPair::clearNotifications()
+{
+    parts_->notifications.clear();
+}
+
+void SyncPair::renewContainers(std::wstring const& folder, std::function<void()> const& renew)
+{
+    std::wstring const root = absoluteFolder(folder);
+    Tree& dest = parts_->dest;
+    std::vector<std::pair<std::wstring, ItemVersion>> unchanged;
+    for (auto state = dest.states.lower_bound(root); state != dest.states.end(); ++state) {
+        auto const& [path, entry] = *state;
+        if (!path.starts_with(root))
+            break;
+        ItemVersion const now = ItemVersion::at(path);
+        if (liesIn(root, path) && now.kind == ItemKind::file && isAsRecorded(path, now, entry))
+            unchanged.emplace_back(path, now);
+    }
+    renew();
+    bool isAnyNew = false;
+    for (auto const& [path, before] : unchanged) {
+        ItemVersion const now = ItemVersion::at(path);
+        std::wstring hash = dest.generateFileHash(path);
+        StateEntry& entry = dest.states[path];
+        if (hash == entry.hash || !isSameTime(now.time, before.time))
+            continue;
+        entry.hash = std::move(hash);
+        entry.seen = now;
+        isAnyNew = true;
+    }
+    if (isAnyNew)
+        writeStateLists(*parts_);
 }
 
 } // namespace Daxel

@@ -1,8 +1,8 @@
-#include "engine/copy_origin.h"
+#include "engine/cycle_steps.h"
 #include "engine/engine_log.h"
+#include "engine/pair_parts.h"
 #include "engine/recorded_files.h"
 #include "engine/root_folders.h"
-#include "engine/sync_pair.h"
 #include "support/clock.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
@@ -34,7 +34,7 @@ MovedFile identityOf(ItemVersion const& file)
 // the scans or the state lists know. The rest waits for the next cycle, and its state entries stay as they are.
 class SyncResolution {
 public:
-    SyncResolution(SyncPair& pair, Tree const& tree1, Tree const& tree2) : pair_(pair), tree1_(tree1), tree2_(tree2) {}
+    SyncResolution(PairParts& pair, Tree& tree1, Tree& tree2) : pair_(pair), tree1_(tree1), tree2_(tree2) {}
 
     // Whether the other tree has a change of the same item. A plain file that strayed into the encrypted tree shares a
     // container's key: then each of the two changes goes its own way.
@@ -53,13 +53,15 @@ public:
 
     void resolve(SyncObject change1, SyncObject change2)
     {
+        dateByText(tree1_, change1);
+        dateByText(tree2_, change2);
         change1.isUndated |= wasMoved(tree1_, change1);
         change2.isUndated |= wasMoved(tree2_, change2);
         bool const isAnyBack = tree1_.isBack(change1) || tree2_.isBack(change2);
         // Also if the copy fails: missed anew, the item would seem to have been deleted after it was saved.
         if (isAnyBack || isOutdated(change1, change2) || isOutdated(change2, change1)) {
-            pair_.delState(tree1_.states, change1.fullPath, change1.isFolder);
-            pair_.delState(tree2_.states, change2.fullPath, change2.isFolder);
+            tree1_.delState(change1.fullPath, change1.isFolder);
+            tree2_.delState(change2.fullPath, change2.isFolder);
         }
         if (isAnyBack) {
             tree1_.noteReturn(change1);
@@ -67,16 +69,16 @@ public:
             return;
         }
         std::time_t const lead = leadOf(change1, change2);
-        if (lead > 0)
-            carryOver(tree1_, change1, tree2_);
-        else if (lead < 0)
-            carryOver(tree2_, change2, tree1_);
-        else
+        if (lead == 0)
             settleSameSecond(change1, change2);
+        else if (lead > 0 && !carryOver(tree1_, change1, tree2_))
+            reportFailure(change1);
+        else if (lead < 0 && !carryOver(tree2_, change2, tree1_))
+            reportFailure(change2);
     }
 
     // After each change, whatever came of it.
-    void noteUnfinishedMove(Tree const& tree, SyncObject const& change)
+    void noteUnfinishedMove(Tree& tree, SyncObject const& change)
     {
         if (change.deletion || change.isFolder)
             return;
@@ -91,6 +93,7 @@ public:
     // A folder stays as long as anything in it has changed. What was deleted from it has gone one by one since.
     void removeEmptiedFolders()
     {
+        isLastAttempt_ = true;
         for (std::vector<KeptFolder> folders = std::move(keptFolders_); !folders.empty(); folders.pop_back()) {
             KeptFolder const& kept = folders.back();
             carryOver(*kept.from, kept.deletion, *kept.to);
@@ -99,10 +102,19 @@ public:
 
 private:
     struct KeptFolder {
-        Tree const* from;
+        Tree* from;
         SyncObject deletion;
-        Tree const* to;
+        Tree* to;
     };
+
+    // Cloud clients date what they download as they like, but a container knows when its text was saved.
+    void dateByText(Tree const& tree, SyncObject& change) const
+    {
+        if (!tree.isEncrypted || change.deletion || change.isFolder || tree.isStray(change))
+            return;
+        if (std::optional<timespec> const time = pair_.copyHandler->savedAt(change.fullPath))
+            change.timestamp = time->tv_sec;
+    }
 
     // A text that was in another place before has brought its own time along.
     bool wasMoved(Tree const& tree, SyncObject const& change) const
@@ -110,7 +122,7 @@ private:
         if (change.deletion || change.isFolder)
             return false;
         return tree.missed.movedFiles.contains(identityOf(change.version)) ||
-               (!tree.missed.texts.empty() && tree.missed.texts.contains(pair_.generateFileHash(change.fullPath)));
+               (!tree.missed.texts.empty() && tree.missed.texts.contains(tree.generateFileHash(change.fullPath)));
     }
 
     // By how much a change is newer than the other one: 0 when nobody can tell.
@@ -127,7 +139,7 @@ private:
     }
 
     // False only for a failure that the user should hear of.
-    bool carryOver(Tree const& from, SyncObject const& change, Tree const& to)
+    bool carryOver(Tree& from, SyncObject const& change, Tree& to)
     {
         std::wstring const target =
             to.pathFor(keyBelow(from.folder, change.fullPath, change.isFolder), change.isFolder);
@@ -140,22 +152,27 @@ private:
         return true;
     }
 
-    void remove(Tree const& from, SyncObject const& deletion, Tree const& to, std::wstring const& target)
+    void remove(Tree& from, SyncObject const& deletion, Tree& to, std::wstring const& target)
     {
-        if (ItemVersion::at(target).kind == kindOf(deletion) && !pair_.doDelete(target, deletion.isFolder)) {
+        Deletion const outcome = ItemVersion::at(target).kind == kindOf(deletion)
+                                     ? pair_.doDelete(target, deletion.isFolder)
+                                     : Deletion::done;
+        if (outcome != Deletion::done) {
             if (deletion.isFolder)
                 keptFolders_.push_back({&from, deletion, &to});
+            if (outcome == Deletion::refused && (isLastAttempt_ || !deletion.isFolder))
+                reportRefusedDeletion(from, deletion);
             // Forgotten, a deletion that met a save can't look newer than that in the next cycle.
             if (deletion.isFolder || pair_.mayReplace(target))
                 return;
         }
-        pair_.delState(from.states, deletion.fullPath, deletion.isFolder);
-        pair_.delState(to.states, target, deletion.isFolder);
+        from.delState(deletion.fullPath, deletion.isFolder);
+        to.delState(target, deletion.isFolder);
     }
 
-    bool copy(Tree const& from, SyncObject const& change, Tree const& to, std::wstring const& target)
+    bool copy(Tree& from, SyncObject const& change, Tree& to, std::wstring const& target)
     {
-        if (pair_.isLeftAlone(change.fullPath) || pair_.isLeftAlone(target))
+        if (from.isLeftAlone(change.fullPath) || to.isLeftAlone(target))
             return true;
         if (!removeOtherKind(from, change, to) && !makeRoom(from, change, to, target))
             return true;
@@ -167,8 +184,8 @@ private:
         std::optional<CopyOrigin> const origin = pair_.doCopy(change.fullPath, target, copyTries);
         if (!origin && from.isStray(change) && !ItemVersion::at(change.fullPath)) {
             // It has moved. The container of its name may have been deleted in favour of it, and mustn't be missed.
-            pair_.delState(from.states, from.pathFor(from.changeKey(change.fullPath, false), false), false);
-            pair_.delState(to.states, target, false);
+            from.delState(from.pathFor(from.changeKey(change.fullPath, false), false), false);
+            to.delState(target, false);
             return true;
         }
         if (!origin && from.isStray(change) && isCloudClients(from.folder, change.fullPath))
@@ -190,13 +207,13 @@ private:
 
     // Where a file has replaced a folder of its name, or the reverse, the old item's counterpart has to make room. It
     // stays when somebody has just changed it, or put something into it. False when there was none.
-    bool removeOtherKind(Tree const& from, SyncObject const& change, Tree const& to)
+    bool removeOtherKind(Tree& from, SyncObject const& change, Tree& to)
     {
         std::wstring const key = keyBelow(from.folder, change.fullPath, change.isFolder);
-        SyncObject const old{true, 0, from.pathFor(key, !change.isFolder), {}, !change.isFolder};
+        SyncObject const old{true, 0, from.pathFor(key, !change.isFolder), !change.isFolder};
         std::wstring const oldTarget = to.pathFor(key, old.isFolder);
         auto const state = to.states.find(oldTarget);
-        if (state == to.states.end() || recordsFolder(state->second) != old.isFolder || from.isBack(old))
+        if (state == to.states.end() || state->second.isFolder() != old.isFolder || from.isBack(old))
             return false;
         remove(from, old, to, oldTarget);
         // A folder that holds news stays. Seen anew, it gets its place beside the file.
@@ -207,7 +224,7 @@ private:
 
     // One device has a file and the other a folder of that name, and nobody has deleted either. The file gets a name of
     // its own. False when that was the change itself: it's carried over once a scan has seen the new name.
-    bool makeRoom(Tree const& from, SyncObject const& change, Tree const& to, std::wstring const& target)
+    bool makeRoom(Tree& from, SyncObject const& change, Tree& to, std::wstring const& target)
     {
         ItemKind const there = ItemVersion::at(target).kind;
         if (change.isFolder && there == ItemKind::file)
@@ -221,20 +238,20 @@ private:
     void giveOwnName(std::wstring const& key)
     {
         std::wstring const newKey = key + conflictSuffix();
-        for (Tree const* const tree : {&tree1_, &tree2_}) {
+        for (Tree* const tree : {&tree1_, &tree2_}) {
             std::wstring const file = tree->pathFor(key, false), renamed = tree->pathFor(newKey, false);
             if (ItemVersion::at(file).kind != ItemKind::file)
                 continue;
             moveWithoutReplacing(file, renamed);
-            pair_.updateStateListByParent(file, renamed, false, tree->states);
+            tree->updateStateListByParent(file, renamed, false);
         }
     }
 
     void settleSameSecond(SyncObject const& change1, SyncObject const& change2)
     {
         if (change1.deletion && change2.deletion) {
-            pair_.delState(tree1_.states, change1.fullPath, change1.isFolder);
-            pair_.delState(tree2_.states, change2.fullPath, change2.isFolder);
+            tree1_.delState(change1.fullPath, change1.isFolder);
+            tree2_.delState(change2.fullPath, change2.isFolder);
             return;
         }
         if (change1.deletion)
@@ -251,7 +268,7 @@ private:
     void keepBothVersions(SyncObject const& change1, SyncObject const& change2)
     {
         std::wstring path1 = change1.fullPath, path2 = change2.fullPath;
-        CopyOrigin const origin1(pair_, path1), origin2(pair_, path2);
+        CopyOrigin const origin1(tree1_, path1), origin2(tree2_, path2);
         std::vector<std::wstring> const copies = pair_.copyHandler->conflictCopy(path1, path2);
         if (copies.size() != 2) {
             reportFailure(change1);
@@ -259,52 +276,65 @@ private:
         }
         tree1_.states[path1] = origin1.stateEntry();
         tree2_.states[path2] = origin2.stateEntry();
-        pair_.setState(tree1_.states, pair_.copyHandler->handleExtension(copies[0]), origin2);
-        pair_.setState(tree2_.states, pair_.copyHandler->handleExtension(copies[1]), origin1);
+        tree1_.setState(pair_.copyHandler->handleExtension(copies[0]), origin2);
+        tree2_.setState(pair_.copyHandler->handleExtension(copies[1]), origin1);
+    }
+
+    // Once, since it may stay like that for good.
+    void reportRefusedDeletion(Tree& from, SyncObject const& deletion)
+    {
+        std::wstring const key = from.changeKey(deletion.fullPath, deletion.isFolder);
+        if (!from.isStuck(key, deletion))
+            pair_.putNotification(L"ERROR",
+                                  std::wstring(L"Could not delete ").append(lastComponent(deletion.fullPath)));
+        from.stuck[key] = deletion;
     }
 
     void reportFailure(SyncObject const& change)
     {
+        Tree& tree = pair_.treeOf(change.fullPath);
+        tree.stuck[tree.changeKey(change.fullPath, change.isFolder)] = change;
         pair_.putNotification(L"ERROR", std::wstring(L"Could not copy ").append(lastComponent(change.fullPath)));
     }
 
-    SyncPair& pair_;
-    Tree const& tree1_;
-    Tree const& tree2_;
+    PairParts& pair_;
+    Tree& tree1_;
+    Tree& tree2_;
     std::vector<KeptFolder> keptFolders_;
+    bool isLastAttempt_ = false; // to delete folders
 };
 
 // A disk that was unmounted leaves an empty folder behind. What is copied there would be missed once the disk is back.
 class RootWatch {
 public:
-    explicit RootWatch(SyncPair& pair) : trees_{pair.sourceTree(), pair.destTree()}
+    explicit RootWatch(PairParts const& pair) : trees_(pair.trees())
     {
-        NotedRoots const noted = readNotedRoots(pair.notedRootsFile());
-        for (Tree const& tree : trees_)
-            roots_[tree.isEncrypted] = identifyRoot(tree, noted);
+        NotedRoots const noted = readNotedRoots(pair.stateFiles.roots());
+        for (Tree const* const tree : trees_)
+            roots_[tree->isEncrypted] = identifyRoot(*tree, noted);
     }
 
     bool areThere() const
     {
-        return std::ranges::all_of(trees_, [this](Tree const& tree) {
-            FolderIdentity const& root = roots_[tree.isEncrypted];
-            return root && identifyRoot(tree, roots_) == root;
+        return std::ranges::all_of(trees_, [this](Tree const* tree) {
+            FolderIdentity const& root = roots_[tree->isEncrypted];
+            return root && identifyRoot(*tree, roots_) == root;
         });
     }
 
 private:
-    std::array<Tree, 2> const trees_;
+    std::array<Tree const*, 2> const trees_;
     NotedRoots roots_;
 };
 
 } // namespace
 
-void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
+void resolveSync(PairParts& pair, Tree& tree1, Tree& tree2)
 {
-    phase = tree1.isEncrypted ? 5 : 4;
+    pair.phase = tree1.isEncrypted ? 5 : 4;
     SYNCPAIR_DEBUG("resolveSync() %s, records=%zu", nativeFromWide(tree1.folder).c_str(), tree1.changes.size());
-    RootWatch const roots(*this);
-    SyncResolution resolution(*this, tree1, tree2);
+    RootWatch const roots(pair);
+    SyncResolution resolution(pair, tree1, tree2);
     std::time_t nextStateWrite = Clock::now() + secondsBetweenStateWrites;
     int number = 0;
     auto const goOnAfterFailure = [](auto const& step) {
@@ -325,12 +355,12 @@ void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
         // A first cycle can take hours. If it's ended on the way, what it has carried over mustn't look new: files that
         // were deleted since would come back.
         if (Clock::now() >= nextStateWrite) {
-            goOnAfterFailure([this] { writeStateLists(); });
-            dirty = true;
+            goOnAfterFailure([&] { writeStateLists(pair); });
+            pair.dirty = true;
             nextStateWrite = Clock::now() + secondsBetweenStateWrites;
         }
         // Copied now, a file would lie below the disk once that is back, and count as deleted.
-        if (innerDisks.isLost(tree1.pathFor(key, true)) || innerDisks.isLost(tree2.pathFor(key, true)))
+        if (pair.innerDisks.isLost(tree1.pathFor(key, true)) || pair.innerDisks.isLost(tree2.pathFor(key, true)))
             continue;
         bool const isChangedInBoth = resolution.isChangedInBoth(key, change);
         goOnAfterFailure([&] {
@@ -352,7 +382,7 @@ void SyncPair::resolveSync(Tree const& tree1, Tree const& tree2)
         goOnAfterFailure([&] { resolution.removeEmptiedFolders(); });
     } else {
         SYNCPAIR_ERROR("resolveSync() a folder has vanished");
-        ok = false;
+        pair.ok = false;
     }
 }
 

@@ -1,5 +1,8 @@
 #include "engine/tree.h"
 
+#include "engine/copy_origin.h"
+#include "engine/engine_log.h"
+#include "engine/ignored_files.h"
 #include "engine/recorded_files.h"
 #include "support/clock.h"
 #include "support/path_relations.h"
@@ -44,21 +47,27 @@ bool Tree::lacks(std::wstring const& path, bool isFolder) const
     return (!now || isOtherKind || isSpelledOtherwise(nativeFromWide(path))) && !passesThroughLink(folder, path);
 }
 
+bool Tree::isLeftAlone(std::wstring const& path) const
+{
+    return IgnoredFiles::isDropboxMetadata(nativeFromWide(lastComponent(path)), ItemVersion::at(path).kind) ||
+           passesThroughLink(folder, path);
+}
+
 bool Tree::isBack(SyncObject const& change) const
 {
     return change.deletion && !lacks(change.fullPath, change.isFolder);
 }
 
-void Tree::noteReturn(SyncObject const& change) const
+void Tree::noteReturn(SyncObject const& change)
 {
     if (!change.isFolder)
-        states[change.fullPath] = stateFields(isBack(change) ? Clock::now() + 1 : 0, {});
+        states[change.fullPath] = {isBack(change) ? Clock::now() + 1 : 0, {}};
 }
 
 bool Tree::isAsKnown(std::wstring const& path, ItemVersion const& now) const
 {
     if (SyncObject const* const change = changeOf(path))
-        return now == change->version;
+        return isUntouched(now, change->version);
     auto const state = states.find(path);
     return state != states.end() && isAsRecorded(path, now, state->second);
 }
@@ -68,6 +77,72 @@ SyncObject const* Tree::changeOf(std::wstring const& path) const
     auto const change = changes.find(changeKey(path, false));
     bool const isFound = change != changes.end() && !change->second.deletion && change->second.fullPath == path;
     return isFound ? &change->second : nullptr;
+}
+
+bool Tree::isStuck(std::wstring const& key, SyncObject const& change) const
+{
+    auto const before = stuckBefore.find(key);
+    return before != stuckBefore.end() && before->second.deletion == change.deletion &&
+           before->second.version == change.version;
+}
+
+void Tree::purgeSyncListByPrefix(std::wstring const& parentKey)
+{
+    std::erase_if(changes, [&](auto const& change) { return liesIn(parentKey, change.first); });
+}
+
+bool Tree::records(std::wstring const& path, bool isFolder) const
+{
+    auto const state = states.find(path);
+    return state != states.end() && state->second.isFolder() == isFolder;
+}
+
+void Tree::setState(std::wstring const& path, CopyOrigin const& origin)
+{
+    SYNCPAIR_DEBUG("setState() %s", nativeFromWide(path).c_str());
+    states[path] = origin.stateEntryOfCopy(*this, path);
+}
+
+void Tree::delState(std::wstring const& path, bool isFolder)
+{
+    SYNCPAIR_DEBUG("delState() %s", nativeFromWide(path).c_str());
+    auto const state = states.find(path);
+    // An item of the other kind may have been recorded under the name by now.
+    if (state != states.end() && state->second.isFolder() != isFolder)
+        return;
+    if (state != states.end())
+        states.erase(state);
+    if (isFolder) {
+        std::wstring const below = path + L'/';
+        auto const first = states.lower_bound(below);
+        auto last = first;
+        while (last != states.end() && last->first.starts_with(below))
+            ++last;
+        states.erase(first, last);
+    }
+}
+
+void Tree::updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, bool isFolder)
+{
+    std::vector<StateList::node_type> moved;
+    auto const item = states.find(fromParent);
+    // One of the other kind may have taken the name.
+    if (item != states.end() && item->second.isFolder() == isFolder)
+        moved.push_back(states.extract(item));
+    std::wstring const below = fromParent + L'/';
+    auto next = isFolder ? states.lower_bound(below) : states.end();
+    while (next != states.end() && next->first.starts_with(below))
+        moved.push_back(states.extract(next++));
+
+    // In ascending order, so that each finds its place beside the one before.
+    auto place = states.lower_bound(toParent);
+    for (auto& item : moved) {
+        item.key().replace(0, fromParent.size(), toParent);
+        place = states.insert(place, std::move(item));
+        if (item) // an old entry has the name
+            place->second = std::move(item.mapped());
+        ++place;
+    }
 }
 
 } // namespace Daxel

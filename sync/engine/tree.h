@@ -1,8 +1,9 @@
-// One side of the pair, as the steps of a cycle work on it.
+// One side of the pair, and all that the engine knows of it.
 
 #pragma once
 
-#include "engine/state_files.h"
+#include "engine/rename_candidates.h"
+#include "engine/state_list.h"
 #include "engine/sync_object.h"
 #include "support/disk_items.h"
 
@@ -16,6 +17,8 @@
 #include <unordered_set>
 
 namespace Daxel {
+
+class CopyOrigin;
 
 // What the scans found, by the names that changeKey gives.
 using SyncList = std::map<std::wstring, SyncObject>;
@@ -36,37 +39,64 @@ struct MissedItems {
 };
 
 struct Tree {
-    std::wstring const& folder;
-    SyncList& changes;
-    StateList& states;
-    MissedItems& missed;
-    bool isEncrypted;
+    explicit Tree(bool isEncrypted) : isEncrypted(isEncrypted) {}
+    Tree(Tree const&) = delete;
+    Tree& operator=(Tree const&) = delete;
 
+    bool const isEncrypted;
+    std::wstring folder;
+    SyncList changes; // since the last cycle
+    StateList states; // at its end
+    // What couldn't be carried over in this cycle, and in the last one. Nobody is at work there: the scans don't wait
+    // for it once more.
+    SyncList stuck, stuckBefore;
+    MissedItems missed;
+    RenameCandidates fileRenames;
+    RenameCandidates folderRenames; // stays empty in the encrypted tree: no id would survive the renaming of a folder
+
+    // Names.
     std::wstring pathFor(std::wstring_view key, bool isFolder) const;
-
-    // A plain file in the encrypted tree. The copy handler moves it to its place.
-    bool isStray(SyncObject const& change) const;
-
     // A key that ends in a slash for a folder: one that takes a deleted file's name is a second change.
     std::wstring changeKey(std::wstring_view path, bool isFolder) const;
+
+    // What is there.
 
     // Whether the item was deleted. A link in its place, or in place of a folder above it, leads out of the pair: what
     // is behind it may only be out of reach.
     bool lacks(std::wstring const& path, bool isFolder) const;
-
-    // A name that was missed is taken again.
-    bool isBack(SyncObject const& change) const;
-
-    // Then it may be by another file that was moved there with its own time, at any moment until now. Beside the entry
-    // that is left here the next scan sees that.
-    void noteReturn(SyncObject const& change) const;
-
+    // Links, whatever lies behind one, and the cloud client's files.
+    bool isLeftAlone(std::wstring const& path) const;
     // Nobody has saved the file since a scan, or else the last cycle, saw it. Only such a one may be replaced or
     // deleted; the others wait for the next scan.
     bool isAsKnown(std::wstring const& path, ItemVersion const& now) const;
 
+    // Content hashes. That of a folder begins with "+"; a plain folder takes its own along when it is renamed.
+    std::wstring generateFileHash(std::wstring const& path) const;
+    bool setFolderRenameId(std::wstring const& folder) const;
+    std::wstring getFolderRenameId(std::wstring const& folder) const;
+
+    // Changes.
+
+    // A plain file in the encrypted tree. The copy handler moves it to its place.
+    bool isStray(SyncObject const& change) const;
+    // A name that was missed is taken again.
+    bool isBack(SyncObject const& change) const;
+    // Then it may be by another file that was moved there with its own time, at any moment until now. Beside the entry
+    // that is left here the next scan sees that.
+    void noteReturn(SyncObject const& change);
     // What the scans found out about a file that is there: null when it hasn't changed.
     SyncObject const* changeOf(std::wstring const& path) const;
+    bool isStuck(std::wstring const& key, SyncObject const& change) const;
+    void purgeSyncListByPrefix(std::wstring const& parentKey);
+
+    // States.
+
+    bool records(std::wstring const& path, bool isFolder) const;
+    // Records a copy, also when it's gone already: only what is recorded can be missed.
+    void setState(std::wstring const& path, CopyOrigin const& origin);
+    // With a folder goes all that is recorded below it; so it does in the next one.
+    void delState(std::wstring const& path, bool isFolder);
+    void updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, bool isFolder);
 };
 
 } // namespace Daxel

@@ -19,7 +19,12 @@ ItemVersion versionFrom(struct stat const& status)
                           : S_ISDIR(status.st_mode) ? ItemKind::folder
                           : S_ISLNK(status.st_mode) ? ItemKind::link
                                                     : ItemKind::other;
-    return {kind, status.st_mtim, static_cast<std::uintmax_t>(status.st_size)};
+    return {kind, status.st_mtim, static_cast<std::uintmax_t>(status.st_size), status.st_ino, status.st_ctim};
+}
+
+bool isSame(timespec const& a, timespec const& b)
+{
+    return a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
 }
 
 [[noreturn]] void fail(char const* what, std::string const& path, int error)
@@ -65,7 +70,12 @@ ItemVersion ItemVersion::at(std::wstring_view path)
 
 bool operator==(ItemVersion const& a, ItemVersion const& b)
 {
-    return a.kind == b.kind && a.time.tv_sec == b.time.tv_sec && a.time.tv_nsec == b.time.tv_nsec && a.size == b.size;
+    return a.kind == b.kind && isSame(a.time, b.time) && a.size == b.size;
+}
+
+bool isUntouched(ItemVersion const& a, ItemVersion const& b)
+{
+    return a == b && a.inode == b.inode && isSame(a.statusTime, b.statusTime);
 }
 
 FolderListing::FolderListing(std::string const& folder, bool mayBeLink)

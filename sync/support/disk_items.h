@@ -15,11 +15,15 @@ namespace Daxel {
 
 enum class ItemKind { none, file, folder, link, other };
 
-// What lay at a path at one moment. Two equal ones mean that nobody saved there in between.
+// What lay at a path at one moment. Two equal ones mean that nobody saved there in between, unless a program has given
+// the file its old time back.
 struct ItemVersion {
     ItemKind kind = ItemKind::none;
     timespec time{};
     std::uintmax_t size = 0;
+    // These two tell that as well. But many things change them that leave the content as it is.
+    std::uint64_t inode = 0;
+    timespec statusTime{};
 
     // Throws a boost::filesystem::filesystem_error when the disk can't tell.
     static ItemVersion at(std::string const& path);
@@ -28,6 +32,9 @@ struct ItemVersion {
     explicit operator bool() const { return kind != ItemKind::none; }
     friend bool operator==(ItemVersion const& a, ItemVersion const& b);
 };
+
+// Whether nobody can have done anything to the item in between.
+bool isUntouched(ItemVersion const& a, ItemVersion const& b);
 
 // The entries of one folder in the disk's own order, with one question to the disk for each.
 class FolderListing {

@@ -59,9 +59,21 @@ std::wstring_view lastComponent(std::wstring_view path)
     return path.substr(path.rfind(L'/') + 1);
 }
 
+bool isDownload(std::wstring_view path)
+{
+    std::wstring_view name = lastComponent(path);
+    while (name.ends_with(conflictExtension) || name.ends_with(containerExtension)) {
+        bool const isConflict = name.ends_with(conflictExtension);
+        name.remove_suffix((isConflict ? conflictExtension : containerExtension).size());
+        if (isConflict) // the time
+            name = name.substr(0, name.rfind(L'.'));
+    }
+    return name.find(containerExtension) != name.npos;
+}
+
 bool isCloudClients(std::wstring_view root, std::wstring_view path)
 {
-    return keyBelow(root, path, false).starts_with(L"/.") || lastComponent(path).find(containerExtension) != path.npos;
+    return keyBelow(root, path, false).starts_with(L"/.") || isDownload(path);
 }
 
 bool passesThroughLink(std::wstring_view root, std::wstring_view path)

@@ -29,9 +29,12 @@ std::wstring keyBelow(std::wstring_view root, std::wstring_view path, bool isFol
 
 std::wstring_view lastComponent(std::wstring_view path);
 
+// Whether a file is a container on its way: "letter.daxel.part" or the like until it's whole. What this system adds to
+// names makes none.
+bool isDownload(std::wstring_view path);
+
 // Whether a file without a container's extension is there for the cloud client, which would start over or give up if it
-// were moved away: its database, marker or settings, hidden at the top of the folder, or a download,
-// "letter.daxel.part" or the like until it's whole.
+// were moved away: a download, or its database, marker or settings, hidden at the top of the folder.
 bool isCloudClients(std::wstring_view root, std::wstring_view path);
 
 // Whether a folder between the root and the path's last component is a link: what lies behind it isn't the pair's.

@@ -44,12 +44,17 @@ bool isAbandoned(boost::filesystem::path const& folder)
 
 PrivateFolder::PrivateFolder(boost::filesystem::path folder) : folder_(std::move(folder))
 {
-    boost::filesystem::create_directories(folder_.parent_path());
-    if (isOwnFolder(folder_)) {
+    auto const make = [this] { return mkdir(folder_.c_str(), S_IRWXU) == 0; };
+    bool isMade = make();
+    if (!isMade && errno == ENOENT) {
+        boost::filesystem::create_directories(folder_.parent_path());
+        isMade = make();
+    } else if (!isMade && errno == EEXIST && isOwnFolder(folder_)) {
         std::error_code error;
         std::filesystem::remove_all(folder_.native(), error);
+        isMade = make();
     }
-    if (mkdir(folder_.c_str(), S_IRWXU) != 0)
+    if (!isMade)
         fail(folder_, errno);
     lock_ = open((folder_ / lockName).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
     if (lock_ < 0) {
@@ -64,6 +69,10 @@ PrivateFolder::~PrivateFolder()
 {
     // Network disks keep what is open.
     close(lock_);
+    // Mostly nothing but the lock is left: what was made here has moved to its place.
+    unlink((folder_ / lockName).c_str());
+    if (rmdir(folder_.c_str()) == 0)
+        return;
     std::error_code ignored; // the next use of the name meets what is left, and says so
     std::filesystem::remove_all(folder_.native(), ignored);
 }

@@ -1,6 +1,7 @@
 #include "container/asset_entry.h"
 #include "container/crypto_helper.h"
 #include "container_fixture.h"
+#include "helpers/command.h"
 
 #include <boost/property_tree/ptree.hpp>
 
@@ -58,18 +59,44 @@ TEST_F(AssetEntry, GivesThePasswordToTheFirstKnownKey)
 
 TEST_F(AssetEntry, IsWrittenSoThatEveryReaderUnderstandsIt)
 {
-    boost::filesystem::path const file = boostPath(folder / "entry");
-    ASSERT_TRUE(CryptoSyncCopyHandler::writeAssetFile(file, "a1:3", "00ff"));
-    EXPECT_EQ(readFile(file.native()), R"({"assets":[{"a1:3":"00ff"}]})");
+    EXPECT_EQ(CryptoSyncCopyHandler::assetEntryOf("a1:3", "00ff"), R"({"assets":[{"a1:3":"00ff"}]})");
 
     std::string const odd = "a\"b\\c\n\x1f/\xc3\xa4.d:1";
     handler.setAssetKey(CryptoSyncCopyHandler::removeSequence(odd), 1, "odd", L"");
-    ASSERT_TRUE(CryptoSyncCopyHandler::writeAssetFile(file, odd, wrap("odd")));
-    auto const access = read(readFile(file.native()));
+    auto const access = read(CryptoSyncCopyHandler::assetEntryOf(odd, wrap("odd")));
     EXPECT_EQ(access.assets, Assets{odd});
     EXPECT_EQ(access.password, "the archive's password");
 
-    EXPECT_FALSE(CryptoSyncCopyHandler::writeFile("/dev/full", "text"));
+    EXPECT_THROW(CryptoSyncCopyHandler::writeFile("/dev/full", "text"), boost::filesystem::filesystem_error);
+}
+
+// Cloud clients upload what has another time or size, and the time stays. They may also miss a change.
+TEST_F(ContainerTest, EachReKeyingMakesContainersLarger)
+{
+    constexpr int files = 40;
+    std::map<int, std::uintmax_t> sizes;
+    for (int i = 0; i < files; ++i) {
+        std::string const name = std::to_string(i);
+        save(inside / name, name);
+        ASSERT_TRUE(copy(inside / name, outside / name));
+        sizes[i] = std::filesystem::file_size(outside / (name + ".daxel"));
+    }
+    for (int sequence = 2; sequence < 5; ++sequence) {
+        std::string const newKey = "key " + std::to_string(sequence);
+        ASSERT_EQ(handler.changeAssetKey(outside.wstring(), "me", sequence, newKey), files);
+        handler.setAssetKey("me", sequence, newKey, L"");
+        for (auto& [i, size] : sizes) {
+            std::uintmax_t const now = std::filesystem::file_size(outside / (std::to_string(i) + ".daxel"));
+            EXPECT_GT(now, size) << i;
+            size = now;
+        }
+    }
+    CommandResult const tools = runCommand("cd " + outside.native() + R"( && for f in *.daxel; do
+        7z l $f >/dev/null && unzip -p $f __DAXASSET_.json | grep -q me:4 || exit 1; done; 7z l $f; unzip -v $f)");
+    EXPECT_EQ(tools.status, 0);
+    EXPECT_EQ(tools.output.find("arning"), std::string::npos) << tools.output;
+    EXPECT_TRUE(copy(outside / "7.daxel", inside / "seven"));
+    EXPECT_EQ(readFile(inside / "seven"), "7");
 }
 
 TEST_F(ContainerTest, AfterReKeyingOnlyTheNewKeyOpens)

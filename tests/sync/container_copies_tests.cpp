@@ -2,6 +2,7 @@
 #include "engine/sync_pair.h"
 #include "helpers/full_disk.h"
 #include "killed_process.h"
+#include "support/log.h"
 #include "support/private_folder.h"
 
 #include <log4cplus/logger.h>
@@ -44,6 +45,36 @@ TEST_F(ContainerTest, AnotherDeviceGetsTheFileBack)
     EXPECT_EQ(fs::status(inside / "b/report.txt").permissions(), fs::perms(0604));
     EXPECT_EQ(fs::status(inside / "new.txt").permissions(), fs::perms(0750));
     EXPECT_TRUE(isTempFolderEmpty());
+}
+
+// Cloud clients give a new date to what they download, and take their time.
+TEST_F(ContainerTest, AContainerTellsWhenItsTextWasSaved)
+{
+    std::wstring const container = (outside / "a.daxel").wstring();
+    save(inside / "a", "text", 1'600'000'007);
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    std::string const whole = readFile(outside / "a.daxel");
+    save(outside / "a.daxel", whole, 1'650'000'000);
+    for (char const* const zone : {"Asia/Tokyo", "America/Lima"}) {
+        ::setenv("TZ", zone, 1);
+        ::tzset();
+        std::optional<timespec> const time = handler.savedAt(container);
+        EXPECT_EQ(time ? time->tv_sec : 0, 1'600'000'007) << zone;
+    }
+    ::unsetenv("TZ");
+    ::tzset();
+
+    for (std::string const& damaged : {whole.substr(0, whole.size() / 2), std::string("rubbish"), std::string()}) {
+        save(outside / "a.daxel", damaged);
+        EXPECT_FALSE(handler.savedAt(container));
+    }
+    fs::remove(outside / "a.daxel");
+    EXPECT_FALSE(handler.savedAt(container));
+    save(outside / "a.daxel", whole);
+    handler.setAssetKey("me", 1, "another key", L"");
+    EXPECT_FALSE(handler.savedAt(container));
+    handler.clearAssets();
+    EXPECT_FALSE(handler.savedAt(container));
 }
 
 // Editors save twice when a file is formatted on the way. Two containers of one second look alike to other devices.
@@ -105,6 +136,61 @@ TEST_F(ContainerTest, AFullDiskLeavesBothSidesWhole)
     EXPECT_EQ(readFile(inside / "b"), "as it was");
     EXPECT_TRUE(isTempFolderEmpty());
     EXPECT_TRUE(copy(outside / "a.daxel", inside / "b"));
+}
+
+// The engine tries again later, and says why.
+TEST_F(ContainerTest, WhatADiskRefusesIsThrown)
+{
+    save(inside / "a", "text");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    for (int const refusal : {ENOSPC, EDQUOT, EROFS, EACCES}) {
+        for (auto const& [from, to] : {std::pair(inside / "a", outside / "a"), {outside / "a.daxel", inside / "b"}}) {
+            int thrown = 0;
+            for (int call = 1; call < 40; ++call) {
+                SCOPED_TRACE(from.native() + ": " + std::strerror(refusal) + " at call " + std::to_string(call));
+                KilledProcess::failAt(call, refusal);
+                try {
+                    EXPECT_TRUE(copy(from, to));
+                } catch (boost::system::system_error const& error) {
+                    EXPECT_EQ(error.code().value(), refusal);
+                    ++thrown;
+                }
+                KilledProcess::failAt(0);
+            }
+            EXPECT_GT(thrown, 5);
+        }
+    }
+    EXPECT_TRUE(isTempFolderEmpty());
+}
+
+TEST_F(ContainerTest, WhatADiskHasNoRoomForIsNotMadeInVain)
+{
+    auto const errorOf = [this](fs::path const& from, fs::path const& to) {
+        try {
+            return copy(from, to) ? 0 : -1;
+        } catch (boost::system::system_error const& error) {
+            return error.code().value();
+        }
+    };
+    handler.setCompressionFlag(0);
+    save(inside / "film", std::string(2 << 20, 'x'));
+    ASSERT_TRUE(copy(inside / "film", outside / "film"));
+    KilledProcess::freeBlocks = 100;
+    EXPECT_EQ(errorOf(inside / "film", outside / "film"), ENOSPC);
+    EXPECT_EQ(errorOf(outside / "film.daxel", inside / "film"), ENOSPC);
+
+    // How small a file gets isn't known before.
+    handler.setCompressionFlag(1);
+    KilledProcess::freeBlocks = 0;
+    save(inside / "text", "text");
+    for (int call = 1; call < 40 && errorOf(inside / "text", outside / "text") == 0; ++call) {
+        KilledProcess::failAt(call, ENOSPC);
+        errorOf(inside / "text", outside / "text");
+        KilledProcess::failAt(0);
+    }
+    EXPECT_EQ(errorOf(inside / "text", outside / "text"), ENOSPC);
+    KilledProcess::freeBlocks.reset();
+    EXPECT_EQ(errorOf(inside / "text", outside / "text"), 0);
 }
 
 // A host that couldn't read its key hands over an empty text. Anybody could open what is encrypted with that.
@@ -541,14 +627,59 @@ TEST_F(PairOfContainers, TheCloudClientKeepsItsOwnFiles)
         EXPECT_TRUE(fs::exists(file)) << file;
     EXPECT_FALSE(fs::exists(outside / "docs/.env"));
     EXPECT_TRUE(fs::exists(inside / "docs/.env"));
-    for (auto const& notification : pair.notifications)
-        EXPECT_EQ(notification[0], L"SYNC");
+    EXPECT_EQ(pair.getNotificationsJSON().find(L"ERROR"), std::wstring::npos);
 
     fs::rename(outside / ".profile.daxel", outside / ".profile"); // by somebody who wants to open it
     for (int cycle = 0; cycle < 3; ++cycle)
         pair.syncCycle();
     EXPECT_EQ(readFile(inside / ".profile"), "text");
     EXPECT_TRUE(fs::exists(outside / ".profile.daxel"));
+}
+
+// As daxsync.h tells hosts to do it. Another device has had the right key all the time, and the team's was never wrong.
+TEST_F(PairOfContainers, AWrongKeyIsCorrected)
+{
+    Clock::sleep = [](auto) {};
+    for (char const* const name : {"mine", "Team/ours"})
+        save(inside / name, name);
+    copies->setAssetKey("me", 1, "mistyped", L"");
+    copies->setAssetKey("team", 1, "their key", L"Team");
+    start();
+    pair.syncCycle();
+    save(folder / "theirs", "theirs");
+    handler.setInsideFolder(folder.path().wstring());
+    ASSERT_TRUE(copy(folder / "theirs", outside / "theirs"));
+    pair.syncCycle();
+    EXPECT_FALSE(fs::exists(inside / "theirs"));
+
+    pair.renewContainers(outside.wstring(),
+                         [&] { EXPECT_EQ(copies->changeAssetKey(outside.wstring(), "me", 1, key), 1); });
+    copies->setAssetKey("me", 1, key, L"");
+    pair.syncCycle();
+    EXPECT_EQ(readFile(inside / "theirs"), "theirs");
+    setFolders(handler);
+    EXPECT_TRUE(copy(outside / "mine.daxel", inside / "from another device"));
+    EXPECT_TRUE(copies->savedAt((outside / "Team/ours.daxel").wstring()));
+    EXPECT_FALSE(handler.savedAt((outside / "Team/ours.daxel").wstring()));
+}
+
+// On a second device that lacks the first one's key, the log is where people look.
+TEST_F(PairOfContainers, WhatNoKeyOpensIsReportedOnce)
+{
+    Clock::sleep = [](auto) {};
+    save(inside / "a", "text");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    fs::remove(inside / "a");
+    copies->clearAssets();
+    start();
+    Log::init(boostPath(folder.path()));
+    for (int cycle = 0; cycle < 3; ++cycle)
+        pair.syncCycle();
+    log4cplus::Logger::getRoot().removeAllAppenders();
+    std::string const log = readFile(folder / "syncpair.log");
+    std::size_t const line = log.find("There is no key me:1");
+    EXPECT_NE(line, log.npos) << log;
+    EXPECT_EQ(log.find("There is no key", line + 1), log.npos) << log;
 }
 
 TEST_F(PairOfContainers, AMovedFileGetsTheKeyOfItsNewFolder)
@@ -588,6 +719,24 @@ TEST_F(ContainerTest, ADownloadIsLeftToTheCloudClient)
     }
     EXPECT_FALSE(copy(outside / ".text.daxel.part", inside / ".text.daxel.part"));
     EXPECT_TRUE(fs::exists(outside / ".text.daxel.part"));
+
+    // Whole, it waits until the client has checked it. A user who takes an extension away has no such names.
+    constexpr struct {
+        char const* name;
+        bool isDownload;
+    } finished[] = {
+        {"text.daxel.part", true},
+        {"text.daxel~", true},
+        {"text.1700000000.daxel_conflict.daxel.part", true},
+        {"text.1700000000.daxel_conflict", false},
+        {"text.daxel.1700000000.daxel_conflict", false},
+    };
+    for (auto const& [name, isDownload] : finished) {
+        save(outside / name, container);
+        EXPECT_FALSE(copy(outside / name, inside / name));
+        EXPECT_EQ(fs::exists(outside / name), isDownload) << name;
+        EXPECT_EQ(fs::exists(outside / (std::string(name) + ".daxel")), !isDownload) << name;
+    }
 }
 
 // The two folders are on different disks, and somebody is still writing to the wrong one.

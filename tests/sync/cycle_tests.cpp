@@ -3,6 +3,7 @@
 #include "support/process_exit.h"
 #include "synced_folders.h"
 
+#include <cerrno>
 #include <thread>
 
 namespace Daxel {
@@ -38,7 +39,7 @@ TEST_F(Cycle, CarriesChangesBothWays)
     std::filesystem::remove_all(outside / "pictures");
     cycle();
     expectBoth({{"docs/", ""}});
-    EXPECT_TRUE(pair->srcStateList.size() == 1 && pair->destStateList.size() == 1);
+    EXPECT_TRUE(parts().source.states.size() == 1 && parts().dest.states.size() == 1);
 }
 
 TEST_F(Cycle, RestsWhenNothingHasChanged)
@@ -47,11 +48,11 @@ TEST_F(Cycle, RestsWhenNothingHasChanged)
     cycle();
     cycle(); // the state write has given the folders new ids
     pair->clearNotifications();
-    auto const written = pair->lastStateWrite;
+    auto const written = parts().lastStateWrite;
     now += 1000;
     cycle();
-    EXPECT_EQ(pair->lastStateWrite, written);
-    EXPECT_EQ(pair->notifications.size(), 0u);
+    EXPECT_EQ(parts().lastStateWrite, written);
+    EXPECT_EQ(parts().notifications.size(), 0u);
     int pause = 0;
     pair->defaultSleep(pause);
     EXPECT_EQ(pause, 50);
@@ -198,6 +199,32 @@ TEST_F(Cycle, DoesntPauseForANameThatTheDiskRefuses)
     EXPECT_EQ(container("a"), "text");
 }
 
+constexpr int refusals[] = {ENOSPC, EDQUOT, EROFS, EACCES, EPERM};
+
+// Twenty-five photos that nobody can take mustn't hold up all others for minutes.
+TEST_F(Cycle, NamesAtOnceWhatADiskRefuses)
+{
+    for (int const refusal : refusals)
+        savePlain("refused " + std::to_string(refusal), "text");
+    savePlain("z", "text");
+    handler->duringCopy = [](boost::filesystem::path const& source) {
+        std::string const name = source.filename().native();
+        if (name.starts_with("refused "))
+            throw boost::system::system_error(std::stoi(name.substr(8)), boost::system::system_category());
+        return true;
+    };
+    for (bool const isFirst : {true, false}) {
+        pair->clearNotifications();
+        std::chrono::milliseconds slept{0};
+        Clock::sleep = [&](std::chrono::milliseconds time) { slept += time; };
+        cycle();
+        EXPECT_LT(slept.count(), isFirst ? 4000 : 100);
+        for (int const refusal : refusals)
+            EXPECT_TRUE(messages().contains(L"Could not copy refused " + std::to_wstring(refusal)));
+    }
+    EXPECT_EQ(container("z"), "text");
+}
+
 // Each device has made something of the same name, and the plain tree can't hold both.
 TEST_F(Cycle, GivesAFileWhoseNameAFolderHasAnother)
 {
@@ -242,6 +269,16 @@ TEST_F(Cycle, KeepsBothVersionsOfTheSameSecond)
 TEST_F(Cycle, ReportsAVersionThatCantBeCompared)
 {
     savePlain("a", "of the user");
+    saveContainer("a", "damaged");
+    handler->duringCopy = [](auto const&) { return false; };
+    cycle();
+    EXPECT_EQ(messages(), std::multiset<std::wstring>{L"Could not copy a.daxel"});
+}
+
+TEST_F(Cycle, ReportsANewerVersionThatCantBeOpened)
+{
+    savePlain("a", "of the user");
+    ++now;
     saveContainer("a", "damaged");
     handler->duringCopy = [](auto const&) { return false; };
     cycle();

@@ -1,3 +1,5 @@
+#include "killed_process.h"
+#include "support/clock.h"
 #include "synced_folders.h"
 
 #include <sys/stat.h>
@@ -106,7 +108,7 @@ TEST_F(Deletions, SpareAFileThatIsSavedWhileTheyAreNoted)
     fs::remove(outside / "a.daxel");
     scan();
     ++now;
-    std::string const journal = pair->stepJournalFile().native();
+    std::string const journal = parts().stateFiles.steps().native();
     mkfifo(journal.c_str(), 0600);
     std::thread user([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
@@ -150,14 +152,14 @@ TEST_F(Deletions, NeedTheFolderToBeThere)
                 fs::create_directories(root / mountPoint);
             scan();
             carryOver();
-            EXPECT_FALSE(pair->ok);
+            EXPECT_FALSE(pair->isOk());
             EXPECT_EQ(isSource ? encryptedTree() : plainTree(), before);
 
             fs::remove_all(root);
             fs::rename(top / "unmounted", root);
             start();
             cycle();
-            EXPECT_TRUE(pair->ok);
+            EXPECT_TRUE(pair->isOk());
             EXPECT_EQ(plainTree(), before);
             EXPECT_EQ(encryptedTree(), before);
         }
@@ -175,7 +177,7 @@ TEST_F(Deletions, StopWhenADiskGoesAwayAfterTheScan)
     fs::rename(outside, top / "unmounted");
     fs::create_directory(outside);
     carryOver();
-    EXPECT_FALSE(pair->ok);
+    EXPECT_FALSE(pair->isOk());
     EXPECT_TRUE(fs::is_empty(outside));
 
     fs::remove(outside);
@@ -186,13 +188,38 @@ TEST_F(Deletions, StopWhenADiskGoesAwayAfterTheScan)
     EXPECT_EQ(plainTree(), encryptedTree());
 }
 
+// It may stay like that for good.
+TEST_F(Deletions, ThatAreRefusedAreToldOnceAndKeepNobodyWaiting)
+{
+    savePlain("notes/a", "text");
+    savePlain("locked/b", "text");
+    cycle();
+    savePlain("notes/README.txt", "never synchronised, but the user's");
+    fs::remove_all(outside / "notes");
+    fs::remove(outside / "locked/b.daxel");
+    KilledProcess::undeletable = (inside / "locked/b").native();
+    cycle();
+    EXPECT_TRUE(messages().contains(L"Could not delete notes"));
+    EXPECT_TRUE(messages().contains(L"Could not delete b.daxel"));
+    pair->clearNotifications();
+    std::chrono::milliseconds slept{0};
+    Clock::sleep = [&](std::chrono::milliseconds time) { slept += time; };
+    cycle();
+    KilledProcess::undeletable.clear();
+    EXPECT_TRUE(messages().empty());
+    EXPECT_LT(slept.count(), 100);
+    cycle();
+    EXPECT_EQ(plainTree(),
+              (Tree{{"locked/", ""}, {"notes/", ""}, {"notes/README.txt", "never synchronised, but the user's"}}));
+}
+
 TEST_F(Deletions, ReachNothingOutsideThePair)
 {
     savePlain("a", "text");
     cycle();
     for (fs::path const& path : {inside, top / "state", top / "in-other", top / "a"}) {
         fs::create_directory(path);
-        EXPECT_FALSE(pair->doDelete(path.wstring(), true)) << path;
+        EXPECT_EQ(parts().doDelete(path.wstring(), true), Deletion::refused) << path;
         EXPECT_TRUE(fs::exists(path));
     }
 }
@@ -208,7 +235,7 @@ TEST_F(Deletions, AreNotTakenForTheOtherSidesAfterAKill)
     fs::remove_all(inside / "docs");
     fs::rename(inside / "c", inside / "d");
     scan();
-    pair->resolveSync(pair->sourceTree(), pair->destTree());
+    resolveSync(parts(), parts().source, parts().dest);
     EXPECT_EQ(encryptedTree(), (Tree{{"d", "moved"}}));
 
     savePlain("a", "new");
@@ -224,14 +251,14 @@ TEST_F(Deletions, AreRememberedWhenOnlyOneListWasWritten)
 {
     savePlain("a", "old");
     cycle();
-    std::string const oldList = readFile(pair->stateFile1);
+    std::string const oldList = readFile(parts().stateFiles.list(true).native());
     fs::remove(outside / "a.daxel");
     scan();
-    pair->resolveSync(pair->destTree(), pair->sourceTree());
-    std::string const journal = readFile(pair->stepJournalFile().native());
+    resolveSync(parts(), parts().dest, parts().source);
+    std::string const journal = readFile(parts().stateFiles.steps().native());
     pair->writeState();
-    writeFile(pair->stateFile1, oldList);
-    writeFile(pair->stepJournalFile().native(), journal);
+    writeFile(parts().stateFiles.list(true).native(), oldList);
+    writeFile(parts().stateFiles.steps().native(), journal);
 
     savePlain("a", "new");
     start();
@@ -249,7 +276,7 @@ TEST_F(Deletions, AreTakenForDoneWhenSomethingElseLiesThere)
     std::string steps;
     for (std::string const name : {"made anew", "still there"}) {
         fs::remove(inside / name);
-        writeFile(pair->stepJournalFile().native(), (outside / (name + ".daxel")).native() + '\n');
+        writeFile(parts().stateFiles.steps().native(), (outside / (name + ".daxel")).native() + '\n');
         if (name == "made anew")
             saveContainer(name, "new");
         start();
@@ -265,7 +292,7 @@ TEST_F(Deletions, DontFollowARenamingThatFailed)
     saveContainer("a", "text");
     cycle();
     fs::rename(outside / "a.daxel", outside / "b.daxel");
-    writeFile(pair->stepJournalFile().native(), (inside / "a").native() + '\t' + (inside / "b").native() + '\n');
+    writeFile(parts().stateFiles.steps().native(), (inside / "a").native() + '\t' + (inside / "b").native() + '\n');
     fs::rename(inside / "a", inside / "c");
     writeFile(inside / "c", "another");
     start();
@@ -280,9 +307,9 @@ TEST_F(Deletions, AreReadFromADamagedJournal)
     savePlain("a", "text");
     cycle();
     fs::remove(inside / "a");
-    writeFile(pair->stepJournalFile().native(), "/\ndone\n/b\t/c\ndone\n" + (inside / "a").native() + "\t/t");
+    writeFile(parts().stateFiles.steps().native(), "/\ndone\n/b\t/c\ndone\n" + (inside / "a").native() + "\t/t");
     start();
-    EXPECT_TRUE(pair->srcStateList.empty() && pair->destStateList.empty());
+    EXPECT_TRUE(parts().source.states.empty() && parts().dest.states.empty());
 }
 
 } // namespace

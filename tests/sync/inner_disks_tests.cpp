@@ -88,7 +88,7 @@ TEST_F(InnerDisk, KeepsItsFilesWhileItIsAway)
         expected.erase("docs/c");
         expected["docs/d"] = expected["docs/my disk/new"] = "text";
         EXPECT_EQ(isSource ? encryptedTree() : plainTree(), expected);
-        EXPECT_TRUE(pair->ok);
+        EXPECT_TRUE(pair->isOk());
 
         disk.mount(mountPoint);
         cycle();

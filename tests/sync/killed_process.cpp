@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -20,6 +21,7 @@ namespace {
 
 int callsLeft = 0;
 int callsBeforeFailure = 0;
+int failure = EIO;
 bool isOver = false;
 int bystanders = 0;
 
@@ -36,11 +38,15 @@ bool isDead()
     return isOver;
 }
 
-void failAt(int call)
+void failAt(int call, int error)
 {
     callsBeforeFailure = call;
+    failure = error;
 }
 
+std::optional<std::uint64_t> freeBlocks;
+
+std::string undeletable;
 std::function<void()> whenDiskIsSaved = [] {};
 
 Bystander::Bystander()
@@ -63,7 +69,7 @@ bool mayChange()
         isOver = true;
     bool const fails = callsBeforeFailure > 0 && --callsBeforeFailure == 0;
     if (isOver || fails)
-        errno = EIO;
+        errno = fails ? failure : EIO;
     return !isOver && !fails;
 }
 
@@ -150,6 +156,10 @@ int renameat2(int fromFolder, char const* from, int toFolder, char const* to, un
 
 int unlink(char const* path) noexcept
 {
+    if (undeletable == path) {
+        errno = EACCES;
+        return -1;
+    }
     return static_cast<int>(changing(SYS_unlink, path));
 }
 
@@ -186,6 +196,16 @@ int utimensat(int folder, char const* path, timespec const times[2], int flags) 
 int futimens(int file, timespec const times[2]) noexcept
 {
     return static_cast<int>(changing(SYS_utimensat, file, nullptr, times, 0));
+}
+
+int statvfs64(char const* path, struct statvfs64* disk) noexcept
+{
+    int const item = static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, O_PATH | O_CLOEXEC, 0));
+    int const result = fstatvfs64(item, disk);
+    syscall(SYS_close, item);
+    if (freeBlocks)
+        disk->f_bfree = disk->f_bavail = *freeBlocks;
+    return result;
 }
 
 // No power cut comes in a test, and other programs may have written much.

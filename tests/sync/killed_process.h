@@ -3,7 +3,11 @@
 
 #pragma once
 
+#include <cerrno>
+#include <cstdint>
 #include <functional>
+#include <optional>
+#include <string>
 
 namespace Daxel::KilledProcess {
 
@@ -12,7 +16,13 @@ void dieAt(int call);
 bool isDead();
 
 // Only that one call fails, as on a full or worn-out disk; 0 for none.
-void failAt(int call);
+void failAt(int call, int error = EIO);
+
+// What all disks say of their free room, if not the truth.
+extern std::optional<std::uint64_t> freeBlocks;
+
+// A file that can't be deleted, as in a folder that is read-only; empty for none.
+extern std::string undeletable;
 
 // Called whenever the engine has all of a disk saved.
 extern std::function<void()> whenDiskIsSaved;

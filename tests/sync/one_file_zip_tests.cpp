@@ -1,6 +1,6 @@
 #include "container/asset_entry.h"
-#include "container/one_file_decryption.h"
 #include "container/one_file_zip.h"
+#include "container/open_container.h"
 #include "container_fixture.h"
 #include "helpers/command.h"
 #include "helpers/full_disk.h"
@@ -83,6 +83,11 @@ protected:
         return found;
     }
 
+    int extractFile(fs::path const& container) const
+    {
+        return OpenContainer(container.native()).extract(target.native(), "secret");
+    }
+
     TemporaryFolder const folder;
     fs::path const file = folder / "report.txt", meta = folder / "meta/__DAXASSET_.json", archive = folder / "a.daxel",
                    target = folder / "target";
@@ -109,7 +114,7 @@ TEST_F(OneFileZip, NoticesEveryDamage)
         damaged[at] ^= 0x10;
         writeFile(archive, damaged);
         fs::remove(target);
-        bool const isRead = extractEncryptedFile(archive.wstring(), target.wstring(), "secret") == 0;
+        bool const isRead = extractFile(archive) == 0;
         EXPECT_TRUE(!isRead || readFile(target) == "the plain text") << at;
     }
 }
@@ -121,8 +126,7 @@ TEST_F(OneFileZip, AnEntryForNewerProgramsIsAFailure)
     for (std::size_t at = 0; (at = changed.find("PK\1\2", at)) != changed.npos; ++at)
         changed[at + 6] = 70; // the version that it takes to read the entry
     writeFile(archive, changed);
-    EXPECT_EQ(extractEncryptedFile(archive.wstring(), target.wstring(), "secret"),
-              static_cast<int>(ZuStatus::newerVersion));
+    EXPECT_EQ(extractFile(archive), static_cast<int>(ZuStatus::newerVersion));
     EXPECT_EQ(zipdec(archive.c_str(), (folder / "all").c_str(), "secret"), static_cast<int>(ZuStatus::newerVersion));
     EXPECT_EQ(entry("__DAXASSET_.json"), "status " + std::to_string(ZuStatus::newerVersion));
 }
@@ -197,7 +201,7 @@ TEST_F(OneFileZip, ContainersGiveNothingThatNeededNoKey)
             runCommand("cd " + folder.path().native() + " && rm -f x.zip && " + row.commands + " && test -f x.zip");
         ASSERT_EQ(tools.status, 0) << row.what << tools.output;
         fs::remove(target);
-        EXPECT_NE(extractEncryptedFile((folder / "x.zip").wstring(), target.wstring(), "secret"), 0) << row.what;
+        EXPECT_NE(extractFile(folder / "x.zip"), 0) << row.what;
     }
 
     // Unpacked first, a small archive could fill the disk.
@@ -205,13 +209,12 @@ TEST_F(OneFileZip, ContainersGiveNothingThatNeededNoKey)
     fs::remove(target);
     {
         FullDisk const full(1000);
-        EXPECT_EQ(extractEncryptedFile((folder / "x.zip").wstring(), target.wstring(), "secret"),
-                  static_cast<int>(ZuStatus::notAuthentic));
+        EXPECT_EQ(extractFile(folder / "x.zip"), static_cast<int>(ZuStatus::notAuthentic));
     }
     EXPECT_FALSE(fs::exists(target));
     runCommand("cd " + folder.path().native() + " && rm x.zip && 7z a -psecret -mem=AES256 x.zip report.txt");
     fs::remove(target);
-    EXPECT_EQ(extractEncryptedFile((folder / "x.zip").wstring(), target.wstring(), "secret"), 0);
+    EXPECT_EQ(extractFile(folder / "x.zip"), 0);
     EXPECT_EQ(readFile(target), "the plain text");
 }
 

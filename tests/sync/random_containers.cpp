@@ -3,12 +3,15 @@
 #include "container/crypto_copy_handler.h"
 #include "helpers/temporary_folder.h"
 #include "stand_in_handler.h"
+#include "support/clock.h"
 
 #include <boost/system/system_error.hpp>
 
 #include <cstring>
 #include <exception>
+#include <fcntl.h>
 #include <map>
+#include <sys/stat.h>
 #include <utility>
 
 namespace Daxel {
@@ -21,7 +24,10 @@ class StandInContainers : public RandomContainers {
 public:
     explicit StandInContainers(unsigned seed) : random_(seed), readsLate_(seed / 2 % 2 == 0) {}
 
-    std::string pack(std::string const& text) override { return StandInHandler::containerOf(text, random_); }
+    std::string pack(std::string const& text, std::time_t savedAt) override
+    {
+        return StandInHandler::containerOf(text, random_, savedAt);
+    }
     std::string unpack(std::string const& container) override { return StandInHandler::textIn(container); }
 
     ISyncCopyHandler* newHandler(fs::path const& inside, fs::path const& outside) override
@@ -65,6 +71,12 @@ public:
         return isCopied;
     }
 
+    std::optional<timespec> savedAt(std::wstring const& container) override
+    {
+        setAssetKey("me", 1, key, L""); // nobody is to be interrupted here
+        return CryptoSyncCopyHandler::savedAt(container);
+    }
+
     static constexpr char key[] = "000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f";
 
 private:
@@ -96,10 +108,14 @@ public:
         device_.setAssetKey("me", 1, InterruptedHandler::key, L"");
     }
 
-    std::string pack(std::string const& text) override
+    std::string pack(std::string const& text, std::time_t savedAt) override
     {
         writeFile(temp_ / "in/a", text);
+        timespec const times[] = {{savedAt, 0}, {savedAt, 0}};
+        ::utimensat(AT_FDCWD, (temp_ / "in/a").c_str(), times, 0);
+        auto const clock = std::exchange(Clock::now, [savedAt] { return savedAt + 1; }); // it needn't wait for that
         device_.copyFile((temp_ / "in/a").native(), (temp_ / "out/a").native());
+        Clock::now = clock;
         std::string const container = readFile(temp_ / "out/a.daxel");
         texts_[container] = text;
         return container;

@@ -4,6 +4,7 @@
 
 #include "engine/copy_handler_interface.h"
 
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -20,7 +21,7 @@ public:
     virtual ~RandomContainers() = default;
 
     // What the other device does.
-    virtual std::string pack(std::string const& text) = 0;
+    virtual std::string pack(std::string const& text, std::time_t savedAt) = 0;
     virtual std::string unpack(std::string const& container) = 0;
 
     // For a new pair, which takes it over.

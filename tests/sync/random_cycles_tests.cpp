@@ -70,7 +70,7 @@ public:
 private:
     void start()
     {
-        pair_ = std::make_unique<SyncPair>();
+        pair_ = std::make_unique<OpenPair>();
         log4cplus::Logger::getRoot().setLogLevel(logLevel_);
         containers_->duringCopy = [this](boost::filesystem::path const& source) {
             ++copies_;
@@ -208,7 +208,7 @@ private:
                     text += saved + " is lost in the " + where + " tree\n";
         if (!areInStep(plain, encrypted))
             text += "the trees differ:\n";
-        if (!pair_->ok)
+        if (!pair_->isOk())
             text += "the pair has given up\n";
         if (copies_ > 0)
             text += "the engine copies for ever\n";
@@ -225,7 +225,7 @@ private:
     std::unique_ptr<RandomContainers> const containers_;
     RandomUsers users_;
     log4cplus::LogLevel const logLevel_;
-    std::unique_ptr<SyncPair> pair_;
+    std::unique_ptr<OpenPair> pair_;
     std::chrono::milliseconds slept_{0};
     int copies_ = 0; // in this cycle, once everybody rests
     bool isDiskBad_ = false;

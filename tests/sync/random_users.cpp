@@ -154,6 +154,8 @@ void RandomUsers::copy(View& view)
     fs::path const source = pathOf(view.side, from), copy = pathOf(view.side, to);
     fs::copy_file(source, copy);
     bool const keepsTime = random(2) == 0 && !passesForKnown(view, from, to);
+    if (view.side == device && !keepsTime)
+        writeFile(copy, containers_.pack(view.own.at(from), now));
     setTime(copy, keepsTime ? ItemVersion::at(source.native()).time : timespec{now, ++saves_});
     sign(view.side, to);
 }
@@ -223,8 +225,11 @@ void RandomUsers::move(View& view)
             renamings_[view.side][item.first] = {newName, {}};
     });
     fs::rename(pathOf(view.side, from), pathOf(view.side, to));
-    for (fs::path const& save : saves)
+    for (fs::path const& save : saves) {
+        if (view.side == device)
+            writeFile(save, containers_.pack(containers_.unpack(readFile(save)), now));
         setTime(save, {now, ++saves_});
+    }
     sign(view.side, to);
 }
 
@@ -328,10 +333,10 @@ bool RandomUsers::passesForKnown(View const& view, std::string const& from, std:
         passes |= path == copied.wstring() || (isKilled && lastHand_.contains(newName));
         if (!pair)
             return;
-        StateList const& states = view.side == user ? pair->srcStateList : pair->destStateList;
+        StateList const& states = view.side == user ? pair->parts().source.states : pair->parts().dest.states;
         auto const state = states.find(path);
         passes |= state != states.end() &&
-                  ItemVersion::at(pathOf(view.side, item.first).native()).time.tv_sec == recordedTime(state->second);
+                  ItemVersion::at(pathOf(view.side, item.first).native()).time.tv_sec == state->second.time;
     });
     return passes;
 }
@@ -342,7 +347,8 @@ bool RandomUsers::passesForSave(Side side, std::string const& from, std::string 
 {
     if (!pair || isFolder(from) || isKnownText(side, from))
         return false;
-    return (side == user ? pair->srcStateList : pair->destStateList).contains(pathOf(side, to).wstring());
+    return (side == user ? pair->parts().source.states : pair->parts().dest.states)
+        .contains(pathOf(side, to).wstring());
 }
 
 // Saved and then moved, a file can't be told from one that was deleted beside a new one.
@@ -351,9 +357,9 @@ bool RandomUsers::isKnownText(Side side, std::string const& name) const
     if (!pair || isFolder(name))
         return false;
     std::wstring const path = pathOf(side, name).wstring();
-    StateList const& states = side == user ? pair->srcStateList : pair->destStateList;
+    StateList const& states = side == user ? pair->parts().source.states : pair->parts().dest.states;
     auto const state = states.find(path);
-    return state != states.end() && state->second[1] == pair->generateFileHash(path);
+    return state != states.end() && state->second.hash == pair->parts().source.generateFileHash(path);
 }
 
 // Everybody looks at whole seconds, so a change within the second of the other one's would pass for the same.
@@ -373,7 +379,7 @@ void RandomUsers::write(Side side, std::string const& name)
     fs::path const path = pathOf(side, name);
     std::string const text = "text " + std::to_string(++saves_);
     note((side == user ? "user saves " : "device saves ") + name + ": " + text);
-    writeFile(path, side == user ? text : containers_.pack(text));
+    writeFile(path, side == user ? text : containers_.pack(text, now));
     setTime(path, {now, saves_});
     ledger_.insert(text);
     sign(side, name);

@@ -6,7 +6,7 @@
 
 #pragma once
 
-#include "engine/sync_pair.h"
+#include "open_pair.h"
 #include "random_containers.h"
 
 #include <filesystem>
@@ -50,7 +50,7 @@ public:
     void setRoot(Side side, std::filesystem::path const& root) { roots_[side] = root; }
 
     // Null while the engine doesn't run.
-    SyncPair* pair = nullptr;
+    OpenPair* pair = nullptr;
     // What it knew is gone: it may not recognise any more what has got another name.
     void noteKill();
     // Seconds since 1970 on everybody's clock.

@@ -14,7 +14,7 @@ protected:
     // One whose plain tree was scanned by hand.
     void endScannedCycle()
     {
-        pair->resolveRename(pair->sourceTree(), pair->destTree());
+        resolveRename(parts(), parts().source, parts().dest);
         pair->scanDestChanges();
         pair->syncChanges();
         pair->syncEnd();
@@ -110,7 +110,7 @@ TEST_F(RareMoments, AnOldNameIsUsedAgainAfterTheEngineWasKilled)
     ++now;
     pair->scanSrcChanges();
     pair->scanDestChanges();
-    pair->resolveSync(pair->sourceTree(), pair->destTree());
+    resolveSync(parts(), parts().source, parts().dest);
     saveContainer("a", "from another device");
     start();
     cycle();
@@ -268,11 +268,11 @@ TEST_F(RareMoments, ARenamedFolderTakesTheNameOfAFileThatWasSavedAndDeleted)
     cycle();
     ++now;
     savePlain("a", "saved once more");
-    pair->scanForUpdates(pair->sourceTree(), 500);
+    scanForUpdates(parts(), parts().source, 500);
     fs::remove(inside / "a");
     fs::rename(inside / "b", inside / "a");
-    pair->scanForUpdates(pair->sourceTree(), 500);
-    pair->scanForDeletes(pair->sourceTree(), 500);
+    scanForUpdates(parts(), parts().source, 500);
+    scanForDeletes(parts(), parts().source, 500);
     endScannedCycle();
     for (int i = 0; i < 3; ++i)
         cycle();
@@ -289,8 +289,8 @@ TEST_F(RareMoments, ASaveInAFolderThatIsRenamedTwice)
     ++now;
     saveContainer("a/b", "from another device");
     ++now;
-    pair->scanForUpdates(pair->sourceTree(), 500);
-    pair->scanForDeletes(pair->sourceTree(), 500);
+    scanForUpdates(parts(), parts().source, 500);
+    scanForDeletes(parts(), parts().source, 500);
     fs::rename(inside / "c", inside / "d");
     endScannedCycle();
     cycle();
@@ -365,12 +365,12 @@ TEST_F(RareMoments, FilesAreMovedToNamesThatWereJustMissed)
         fs::remove(inside / letter);
     ++now;
     savePlain("draft 2", "just saved");
-    pair->scanForUpdates(pair->sourceTree(), 500);
-    pair->scanForDeletes(pair->sourceTree(), 500);
+    scanForUpdates(parts(), parts().source, 500);
+    scanForDeletes(parts(), parts().source, 500);
     for (std::string const number : {"1", "2", "3"})
         fs::rename(inside / ("draft " + number), inside / ("letter " + number));
-    pair->scanForUpdates(pair->sourceTree(), 500);
-    pair->scanForDeletes(pair->sourceTree(), 500);
+    scanForUpdates(parts(), parts().source, 500);
+    scanForDeletes(parts(), parts().source, 500);
     endScannedCycle();
     ++now;
     saveContainer("letter 3", "newest");

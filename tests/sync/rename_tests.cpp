@@ -151,12 +151,12 @@ TEST_F(Renames, AreNoneWhenTheOldNameIsBack)
     savePlain("docs/a", "text");
     cycle();
     fs::rename(inside / "docs", inside / "papers");
-    pair->srcSyncList.clear();
+    parts().source.changes.clear();
     ++now;
-    pair->scanForUpdates(pair->sourceTree(), 500);
-    pair->scanForDeletes(pair->sourceTree(), 500);
+    scanForUpdates(parts(), parts().source, 500);
+    scanForDeletes(parts(), parts().source, 500);
     savePlain("docs/b", "in a new folder of the old name");
-    pair->resolveRename(pair->sourceTree(), pair->destTree());
+    resolveRename(parts(), parts().source, parts().dest);
     pair->syncChanges();
     cycle();
     expectBoth({{"docs/", ""}, {"docs/b", "in a new folder of the old name"}, {"papers/", ""}, {"papers/a", "text"}});

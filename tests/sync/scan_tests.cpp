@@ -56,7 +56,7 @@ TEST_F(Scan, PausesWhileItWorksAndUntilTheTreeIsQuiet)
         savePlain("f" + std::to_string(i), "x");
     std::map<long, int> pauses;
     Clock::sleep = [&](std::chrono::milliseconds time) { ++pauses[time.count()]; };
-    pair->scanForUpdates(pair->sourceTree(), 500);
+    scanForUpdates(parts(), parts().source, 500);
     EXPECT_EQ(pauses, (std::map<long, int>{{1, 100}, {1000, 2}}));
 
     // Somebody creates a folder during each pass.
@@ -86,14 +86,14 @@ TEST_F(Scan, GoesOnBesideAFolderThatCantBeRead)
     pair->setSourceFolder(mine.path().wstring());
     pair->setLogFolder(mine.path().wstring());
     log4cplus::Logger::getRoot().setLogLevel(log4cplus::ERROR_LOG_LEVEL);
-    pair->scanForUpdates(pair->sourceTree(), 500);
+    scanForUpdates(parts(), parts().source, 500);
     log4cplus::Logger::getRoot().removeAllAppenders();
     std::string const log = readFile(mine / "syncpair.log");
     EXPECT_NE(log.find((mine / "closed").native()), log.npos) << log;
     EXPECT_NE(log.find("Permission denied"), log.npos) << log;
-    EXPECT_FALSE(pair->ok);
+    EXPECT_FALSE(pair->isOk());
     EXPECT_EQ(messages(), (std::multiset<std::wstring>{L"STL exception, check logs"}));
-    EXPECT_TRUE(pair->srcSyncList.contains(L"/open/a"));
+    EXPECT_TRUE(parts().source.changes.contains(L"/open/a"));
     fs::permissions(mine / "closed", fs::perms::owner_all);
 }
 
@@ -114,27 +114,27 @@ TEST_F(Scan, PassesOverFoldersThatVanishBeforeTheirTurn)
     };
     for (int i = 0; i < 10; ++i) // the first pause
         savePlain("f" + std::to_string(i), "x");
-    pair->scanForUpdates(pair->sourceTree(), 500);
+    scanForUpdates(parts(), parts().source, 500);
     EXPECT_EQ(entries, 1);
-    EXPECT_TRUE(pair->ok);
-    EXPECT_FALSE(pair->srcSyncList.contains(L"/a link now/state/"));
+    EXPECT_TRUE(pair->isOk());
+    EXPECT_FALSE(parts().source.changes.contains(L"/a link now/state/"));
 }
 
 TEST_F(Scan, GivesPlainFoldersAnIdThatGoesWithThem)
 {
     savePlain("docs/a", "text");
     std::wstring const docs = (inside / "docs").wstring();
-    std::wstring const hash = pair->generateFileHash(docs);
+    std::wstring const hash = parts().source.generateFileHash(docs);
     EXPECT_EQ(hash.size(), 33u);
-    EXPECT_EQ(L"+" + pair->getFolderRenameId(docs), hash);
+    EXPECT_EQ(L"+" + parts().source.getFolderRenameId(docs), hash);
     fs::rename(inside / "docs", inside / "papers");
-    EXPECT_EQ(pair->generateFileHash((inside / "papers").wstring()), hash);
+    EXPECT_EQ(parts().source.generateFileHash((inside / "papers").wstring()), hash);
 
     // Whatever else is in the file isn't an id: folders with equal rubbish would be taken for each other.
     for (std::string const text :
          {"", "short", "0123456789abcdef0123456789abcdef\n", "0123456789abcdef0123456789abcdeg"}) {
         savePlain("papers/.rid", text);
-        EXPECT_EQ(pair->getFolderRenameId((inside / "papers").wstring()), L"") << text;
+        EXPECT_EQ(parts().source.getFolderRenameId((inside / "papers").wstring()), L"") << text;
     }
 }
 
@@ -144,7 +144,7 @@ TEST_F(Scan, HashesTheBeginningOfFiles)
     savePlain("x", "x");
     savePlain("empty", "");
     fs::create_symlink(inside / "x", inside / "link");
-    auto const hash = [this](char const* name) { return pair->generateFileHash((inside / name).wstring()); };
+    auto const hash = [this](char const* name) { return parts().source.generateFileHash((inside / name).wstring()); };
     EXPECT_EQ(hash("x"), L"9dd4e461268c8034f5c8564e155c67a6");
     EXPECT_EQ(hash("empty"), L"0");
     EXPECT_EQ(hash("link"), L"");
@@ -163,11 +163,11 @@ TEST_F(Scan, GoesOnWhenFoldersAreNestedTooDeeplyForAPath)
     fs::current_path(before);
     savePlain("a", "text");
     cycle();
-    EXPECT_TRUE(pair->ok);
+    EXPECT_TRUE(pair->isOk());
     EXPECT_TRUE(messages().contains(L"Could not copy " + std::wstring(200, L'n')));
     EXPECT_EQ(container("a"), "text");
     cycle();
-    EXPECT_TRUE(pair->ok);
+    EXPECT_TRUE(pair->isOk());
 }
 
 // The encrypted folder has the longer path, so only the containers can't be reached any more.

@@ -1,8 +1,11 @@
 #include "stand_in_handler.h"
 
+#include "helpers/temporary_folder.h"
 #include "support/clock.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
+
+#include <Brimcore/codecs/zip_cipher.h>
 
 #include <boost/filesystem/fstream.hpp>
 #include <boost/filesystem/operations.hpp>
@@ -40,7 +43,8 @@ bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem:
 
     boost::filesystem::path const finished = target.parent_path() / ".daxel.stand-in.akf";
     boost::filesystem::ofstream(finished, std::ios::binary)
-        << (liesIn(inside_, source.wstring()) ? containerOf(content, random_) : textIn(content));
+        << (liesIn(inside_, source.wstring()) ? containerOf(content, random_, sourceBefore.time.tv_sec)
+                                              : textIn(content));
     bool const isDelivered = deliverCopy(finished, sourceBefore, target, targetBefore);
     boost::filesystem::remove(finished);
     if (afterCopy)
@@ -90,9 +94,23 @@ bool StandInHandler::mayRename(std::wstring from, std::wstring to)
     return !allowRename || allowRename(from, to);
 }
 
-std::string StandInHandler::containerOf(std::string_view text, std::mt19937& random)
+std::optional<timespec> StandInHandler::savedAt(std::wstring const& container)
 {
-    return std::to_string(random()).append("\n").append(text);
+    unsigned long number = 0;
+    std::time_t time = 0;
+    boost::filesystem::ifstream(boost::filesystem::path(container)) >> number >> time;
+    return time == 0 ? std::nullopt : std::optional(timespec{time, 0});
+}
+
+std::optional<std::uint32_t> StandInHandler::checkSumOf(std::wstring const& container)
+{
+    std::string const text = textIn(readFile(boost::filesystem::path(container).native()));
+    return ~zucrc32(reinterpret_cast<std::uint8_t const*>(text.data()), static_cast<std::uint32_t>(text.size()), ~0U);
+}
+
+std::string StandInHandler::containerOf(std::string_view text, std::mt19937& random, std::time_t savedAt)
+{
+    return std::to_string(random()).append(" ").append(std::to_string(savedAt)).append("\n").append(text);
 }
 
 std::string StandInHandler::textIn(std::string_view container)

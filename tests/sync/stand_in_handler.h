@@ -1,5 +1,5 @@
-// A copy handler that needs no toolkit. Its containers hold a number and then the plain file: the number is drawn at
-// random, because no two real containers are alike either.
+// A copy handler that needs no toolkit. Its containers hold two numbers and then the plain file: the first is drawn at
+// random, because no two real containers are alike either, and the second tells when the file was saved.
 
 #pragma once
 
@@ -32,9 +32,11 @@ public:
     std::wstring addExtension(std::wstring path) override;
     std::wstring removeExtension(std::wstring path) override;
     bool mayRename(std::wstring from, std::wstring to) override;
+    std::optional<timespec> savedAt(std::wstring const& container) override;
+    std::optional<std::uint32_t> checkSumOf(std::wstring const& container) override;
 
     // For a test that plays another device.
-    static std::string containerOf(std::string_view text, std::mt19937& random);
+    static std::string containerOf(std::string_view text, std::mt19937& random, std::time_t savedAt = 0);
     static std::string textIn(std::string_view container);
 
 private:

@@ -42,8 +42,8 @@ TEST(StateFile, GivesUpSingleLinesOnly)
         StateList list;
         readStateLine(row.line, L"/in", list);
         std::string entry;
-        for (auto const& [path, fields] : list)
-            entry = nativeFromWide(path + L'|' + fields[0] + L'|' + fields[1]);
+        for (auto const& [path, state] : list)
+            entry = nativeFromWide(path + L'|' + std::to_wstring(state.time) + L'|' + state.hash);
         EXPECT_EQ(entry, row.entry ? row.entry : "") << row.what;
     }
 }
@@ -112,7 +112,7 @@ TEST_F(State, OfAMovedFolderDeletesNothing)
     move(inside, "i", &SyncPair::setSourceFolder);
     move(outside, "containers", &SyncPair::setDestFolder);
     cycle();
-    EXPECT_TRUE(pair->ok);
+    EXPECT_TRUE(pair->isOk());
     EXPECT_EQ(plainTree(), before);
     EXPECT_EQ(encryptedTree(), before);
     EXPECT_EQ(copies, 0); // not even to compare them
@@ -131,8 +131,8 @@ TEST_F(State, OfTwoMovedFoldersIsRebuiltAtTheNextStart)
         *folder = place;
     }
     start();
-    EXPECT_EQ(pair->srcStateList.size(), 1u);
-    EXPECT_EQ(pair->destStateList.size(), 1u);
+    EXPECT_EQ(parts().source.states.size(), 1u);
+    EXPECT_EQ(parts().dest.states.size(), 1u);
 }
 
 // The end came after the first list was in its place.
@@ -142,13 +142,13 @@ TEST_F(State, IsForgottenWhereOnlyOneListKnows)
     savePlain("conflict", "of the user");
     saveContainer("conflict", "of the other device");
     cycle();
-    std::string const oldList = readFile(pair->stateFile1);
+    std::string const oldList = readFile(parts().stateFiles.list(true).native());
     fs::remove(inside / "deleted");
     fs::remove(outside / "deleted.daxel");
     savePlain("new", "text");
     cycle();
     auto const conflict = std::pair(plainTree().size(), encryptedTree().size());
-    writeFile(pair->stateFile1, oldList);
+    writeFile(parts().stateFiles.list(true).native(), oldList);
     savePlain("deleted", "made anew");
     savePlain("new", "saved since");
     start();
@@ -164,7 +164,7 @@ TEST_F(State, IsWholeAgainWhenTheEndCameBetweenTheLists)
 {
     savePlain("a", "first");
     cycle();
-    std::string const oldList = readFile(pair->stateFile1);
+    std::string const oldList = readFile(parts().stateFiles.list(true).native());
     fs::copy_file(outside / "a.daxel", outside / "b.daxel");
     setTime(outside / "b.daxel", now - 1);
     ++now;
@@ -173,8 +173,8 @@ TEST_F(State, IsWholeAgainWhenTheEndCameBetweenTheLists)
     pair->scanSrcChanges();
     pair->syncChanges();
     pair->syncEnd();
-    fs::rename(pair->stateFile1, pair->stateFile1 + L".new");
-    writeFile(pair->stateFile1, oldList);
+    fs::rename(parts().stateFiles.list(true).native(), parts().stateFiles.list(true).native() + ".new");
+    writeFile(parts().stateFiles.list(true).native(), oldList);
     fs::rename(outside / "a.daxel", outside / "c.daxel");
     start();
     cycle();
@@ -189,7 +189,8 @@ TEST_F(State, KnowsNoMoreThanTheDisksAfterAPowerCut)
     savePlain("a", "text");
     bool isSaved = false;
     KilledProcess::whenDiskIsSaved = [&] {
-        isSaved = isSaved || (fs::exists(pair->stateFile1 + L".new") && !fs::exists(pair->stateFile0));
+        isSaved = isSaved || (fs::exists(parts().stateFiles.list(true).native() + ".new") &&
+                              !fs::exists(parts().stateFiles.list(false).native()));
     };
     cycle();
     KilledProcess::whenDiskIsSaved = [] {};
@@ -205,7 +206,7 @@ TEST_F(State, IsKeptNowhereWithoutAStatePath)
 {
     fs::path const current = fs::current_path();
     fs::current_path(state);
-    std::unique_ptr<SyncPair> const other = quietPair();
+    std::unique_ptr<OpenPair> const other = quietPair();
     other->setSyncCopyHandler(new StandInHandler(inside.wstring(), outside.wstring()));
     other->setSourceFolder(inside.wstring());
     other->setDestFolder(outside.wstring());
@@ -239,7 +240,7 @@ TEST_F(State, OfTheFolderBeforeABackupWasRestoredDeletesNothing)
     fs::rename(inside, top / "crashed");
     fs::rename(backup, inside);
     cycle();
-    EXPECT_FALSE(pair->ok);
+    EXPECT_FALSE(pair->isOk());
     start();
     cycle();
     EXPECT_EQ(plainTree(), before);
@@ -276,7 +277,7 @@ TEST_F(State, IsRebuiltFromEqualTimes)
     savePlain("only here", "text");
     mkfifo((inside / "pipe").c_str(), 0600);
     start();
-    EXPECT_EQ(pair->srcStateList.size(), 1u);
+    EXPECT_EQ(parts().source.states.size(), 1u);
     cycle();
     Tree expected = {{"same", "text"}, {"differs", "newer"}, {"only here", "text"}};
     EXPECT_EQ(encryptedTree(), expected);
@@ -300,16 +301,16 @@ TEST_F(State, StaysWholeWhenItCantBeWritten)
 {
     savePlain("a", "text");
     cycle();
-    std::string const before = readFile(pair->stateFile0);
+    std::string const before = readFile(parts().stateFiles.list(false).native());
     savePlain("b", "text");
     fs::create_directory(state / "Daxel_sync_state_1.txt.new"); // no new file can be made there
     EXPECT_ANY_THROW(cycle());
-    EXPECT_TRUE(pair->dirty);
-    EXPECT_EQ(pair->phase, 7);
-    EXPECT_EQ(readFile(pair->stateFile0), before);
+    EXPECT_TRUE(parts().dirty);
+    EXPECT_EQ(parts().phase, 7);
+    EXPECT_EQ(readFile(parts().stateFiles.list(false).native()), before);
     fs::remove(state / "Daxel_sync_state_1.txt.new");
     pair->writeState();
-    EXPECT_NE(readFile(pair->stateFile0), before);
+    EXPECT_NE(readFile(parts().stateFiles.list(false).native()), before);
 }
 
 constexpr struct {
@@ -328,7 +329,7 @@ TEST_F(State, NeedsTwoSeparateFolders)
     savePlain("encrypted/a", "text");
     fs::create_directory_symlink(inside, top / "link");
     for (auto const& row : folderCases) {
-        std::unique_ptr<SyncPair> const other = quietPair();
+        std::unique_ptr<OpenPair> const other = quietPair();
         other->setSyncCopyHandler(new StandInHandler(inside.wstring(), outside.wstring()));
         other->setStatePath(state.wstring());
         if (row.source)
@@ -336,8 +337,8 @@ TEST_F(State, NeedsTwoSeparateFolders)
         if (row.dest)
             other->setDestFolder((top / row.dest).wstring());
         other->initState();
-        EXPECT_FALSE(other->ok) << row.what;
-        EXPECT_EQ(other->notifications.size(), 1u) << row.what;
+        EXPECT_FALSE(other->isOk()) << row.what;
+        EXPECT_EQ(other->parts().notifications.size(), 1u) << row.what;
         other->scanSrcChanges();
         other->scanDestChanges();
         other->syncChanges();
@@ -358,9 +359,9 @@ TEST_F(State, AdvisesLongerPausesTheLongerNothingWasWritten)
 {
     for (auto const& row : pauseCases) {
         boost::posix_time::ptime const present = localTime();
-        pair->startTime = present - boost::posix_time::seconds(row.age);
-        pair->lastStateWrite = present - boost::posix_time::seconds(row.quiet);
-        pair->phase = row.phase;
+        parts().startTime = present - boost::posix_time::seconds(row.age);
+        parts().lastStateWrite = present - boost::posix_time::seconds(row.quiet);
+        parts().phase = row.phase;
         int pause = -1;
         pair->defaultSleep(pause);
         EXPECT_EQ(pause, row.pause) << row.age << ' ' << row.quiet;

@@ -54,9 +54,9 @@ void SyncedFolders::start()
     pair->initState();
 }
 
-std::unique_ptr<SyncPair> SyncedFolders::quietPair()
+std::unique_ptr<OpenPair> SyncedFolders::quietPair()
 {
-    auto pair = std::make_unique<SyncPair>();
+    auto pair = std::make_unique<OpenPair>();
     log4cplus::Logger::getRoot().removeAllAppenders();
     log4cplus::Logger::getRoot().setLogLevel(log4cplus::OFF_LOG_LEVEL);
     return pair;
@@ -103,8 +103,8 @@ std::map<std::string, std::string> SyncedFolders::encryptedTree() const
 std::multiset<std::wstring> SyncedFolders::messages() const
 {
     std::multiset<std::wstring> texts;
-    for (auto const& notification : pair->notifications)
-        texts.insert(notification[1]);
+    for (auto const& notification : pair->parts().notifications)
+        texts.insert(notification.message);
     return texts;
 }
 

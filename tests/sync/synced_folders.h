@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "engine/sync_pair.h"
 #include "helpers/temporary_folder.h"
+#include "open_pair.h"
 #include "stand_in_handler.h"
 
 #include <gtest/gtest.h>
@@ -23,7 +23,8 @@ protected:
     // A pair as a host would start it, over the folders and the state that are there.
     void start();
     // Without the console log that every new pair begins with.
-    static std::unique_ptr<SyncPair> quietPair();
+    static std::unique_ptr<OpenPair> quietPair();
+    PairParts& parts() { return pair->parts(); }
     // Lets a second pass and then runs a cycle, so that nothing is saved in the second of its own copy.
     void cycle();
 
@@ -47,7 +48,7 @@ protected:
     std::filesystem::path inside = top / "in", outside = top / "out";
     std::filesystem::path const state = top / "state";
     std::time_t now = 1'700'000'000;
-    std::unique_ptr<SyncPair> pair;
+    std::unique_ptr<OpenPair> pair;
     StandInHandler* handler = nullptr; // the pair's
 
 private:

@@ -1,0 +1,66 @@
+// What the steps of a cycle share: both trees, the way between them, and what the pair remembers beside them.
+
+#pragma once
+
+#include "engine/copy_handler_interface.h"
+#include "engine/copy_origin.h"
+#include "engine/folder_deletion.h"
+#include "engine/inner_disks.h"
+#include "engine/notifications.h"
+#include "engine/state_files.h"
+#include "engine/tree.h"
+
+#include <boost/date_time/posix_time/ptime.hpp>
+#include <boost/filesystem/path.hpp>
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace Daxel {
+
+struct PairParts {
+    PairParts();
+
+    Tree source{false}, dest{true};
+    std::array<Tree*, 2> trees() { return {&source, &dest}; }
+    std::array<Tree const*, 2> trees() const { return {&source, &dest}; }
+    // Where the path lies; the encrypted tree for one that lies in neither.
+    Tree& treeOf(std::wstring const& path);
+
+    std::unique_ptr<ISyncCopyHandler> copyHandler;
+    boost::filesystem::path tempFolder;
+    StateFiles stateFiles;
+    InnerDisks innerDisks;
+    std::vector<Notification> notifications;
+
+    bool ok = true;           // false for good once a scan has failed
+    bool dirty = false;       // a state list has changed since it was written
+    bool mustCompare = false; // a folder has changed since the state was read
+    int phase = 0;            // 7 between two cycles
+    boost::posix_time::ptime startTime, lastStateWrite;
+
+    void putNotification(std::wstring const& type, std::wstring const& message);
+    void lookForInnerDisks();
+
+    // Carrying over.
+
+    // What was copied, if it was.
+    std::optional<CopyOrigin> doCopy(std::wstring const& source, std::wstring const& destination, int tries);
+    // Makes the folders that hold the item in the other tree too. Made in passing, they would be missing in the state
+    // lists, and look like somebody's new folders once the item's own have been renamed or deleted.
+    void carryParents(Tree& from, std::wstring const& path, Tree& to);
+    void recordCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target,
+                    CopyOrigin const& origin);
+    bool mayReplace(std::wstring const& path);
+    Deletion doDelete(std::wstring const& path, bool isFolder);
+    bool renameHandler(std::wstring const& from, std::wstring const& to);
+    // Of two changes in one second: whether the texts differ. If not, both are recorded.
+    bool isFileConflictCopy(SyncObject const& so1, SyncObject const& so2);
+};
+
+void sleepWithCheck(int interval, long ms);
+
+} // namespace Daxel

@@ -1,0 +1,41 @@
+// What a tree looked like when both trees last agreed, and the lines that keep it between two runs.
+
+#pragma once
+
+#include "support/disk_items.h"
+
+#include <cstdint>
+#include <ctime>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace Daxel {
+
+struct StateEntry {
+    std::time_t time = 0; // of the last change
+    std::wstring hash{};  // of the content; empty when nobody knows which text had that time
+    // What the disk said when this was known to be the file's text; none when nobody has looked since.
+    ItemVersion seen{};
+    // Of the whole text, where the hash covers only its beginning.
+    std::optional<std::uint32_t> checkSum{};
+
+    // Folders' hashes begin with "+", files' never do.
+    bool isFolder() const { return hash.starts_with(L'+'); }
+};
+
+using StateList = std::map<std::wstring, StateEntry>; // by full paths
+
+// "path TAB seconds TAB hash". Adds a line's item to the list, unless the line is damaged or speaks of something
+// outside the folder.
+void readStateLine(std::string_view line, std::wstring_view folder, StateList& list);
+// Empty for an item whose name would break the line: it is compared anew after a restart.
+std::string stateLine(std::wstring_view path, StateEntry const& entry);
+
+// What the disk said of an item, in a line of its own. It names the text of which that is true, so it can't mislead
+// anybody when the lists have moved on without it.
+void readSeenLine(std::string_view line, StateList& list);
+std::string seenLine(std::wstring_view path, StateEntry const& entry);
+
+} // namespace Daxel
