@@ -114,18 +114,23 @@ void bringBackLostKeys(URNMap<Asset> const& assets)
     }
 }
 
-// Requests may be deleted once they are answered. So what has become of an asset when it was new to the session stays.
-void findUnaskedAssets(URNMap<Asset> const& known)
+// Whoever shares an asset with the user may never have been asked for it.
+void doubtNewAssets(URNMap<Asset> const& known)
 {
-    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets)) {
-        if (asset->owner == myPID->urn || (known.contains(asset->urn) && !asset->isUnasked))
-            continue;
-        bool const isAskedFor =
-            findRecord(myRequests, [&](AssetRequest const& request) {
-                return request.asset == asset->urn && request.participant == myPID->urn && !request.isForeign();
-            }) != nullptr;
-        asset->localDirty = asset->localDirty || asset->isUnasked == isAskedFor;
-        asset->isUnasked = !isAskedFor;
+    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
+        if (asset->owner != myPID->urn && !known.contains(asset->urn))
+            asset->isUnasked = asset->localDirty = true;
+}
+
+// The answer stays: requests may be deleted once they are granted.
+void trustRequestedAssets(URNMap<Asset> const& assets)
+{
+    for (boost::shared_ptr<AssetRequest> const& request : recordsOf(myRequests)) {
+        boost::shared_ptr<Asset> const asset = assets.record(request->asset);
+        if (asset && asset->isUnasked && request->participant == myPID->urn && !request->isForeign()) {
+            asset->isUnasked = false;
+            asset->localDirty = true;
+        }
     }
 }
 
@@ -133,6 +138,7 @@ void refreshLists()
 {
     URNMap<Asset> const known(myAssets, false);
     refreshList(myAssets);
+    doubtNewAssets(known);
     for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
         if (asset->object_kind != "priv" && asset->object_kind != "dropbox")
             asset->mark = false;
@@ -147,7 +153,7 @@ void refreshLists()
     bringBackLostKeys(assets);
     removeUnmarked(*myKeys);
     refreshForAssets(myRequests);
-    findUnaskedAssets(known);
+    trustRequestedAssets(assets);
     refreshForAssets(myRights);
     refreshForAssets(myFeatures);
     refreshList(myXPIDs);
