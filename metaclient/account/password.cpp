@@ -87,6 +87,22 @@ void synchroniseWith(std::string const& password)
     _passwordChanged = false;
 }
 
+[[noreturn]] void yieldToOtherPassword()
+{
+    endSession();
+    throw wrongOldPassword();
+}
+
+void expectFiledSID(Sproxy const& sproxy)
+{
+    if (isFiled(mySID->shash, sproxy.url))
+        return;
+    if (sproxy.sproxy != myUser->sproxy)
+        yieldToOtherPassword();
+    if (!fileLostSID(sproxy.url))
+        throw DaxelException("Server Protocol Violation", "Server has lost the SID");
+}
+
 bool isPlaceTaken(SID const& sid, DaxelException const& error)
 {
     return error.category == "HTTP Error" && error.httpCode == (sid.id.empty() ? 409 : 404);
@@ -102,9 +118,7 @@ void changePassword(std::string const& oldPassword, std::string const& newPasswo
     std::string const encryptedKey = encryptOwnKey(newPassword);
 
     boost::shared_ptr<Sproxy> const sproxy = fetchSproxy(myPID->email);
-    if (!isFiled(mySID->shash, sproxy->url) && !fileLostSID(sproxy->url))
-        throw DaxelException("Server Protocol Violation", "Server has lost the SID");
-
+    expectFiledSID(*sproxy);
     User user = fetchUser();
     if (user.isForeign()) // by a sproxy of its own making, the service could guess the password more easily
         throw oddAnswer("HTTP Response is malformed");
@@ -121,10 +135,8 @@ void changePassword(std::string const& oldPassword, std::string const& newPasswo
     try {
         changed.fileIn(sproxy->url);
     } catch (DaxelException const&) {
-        if (!isFiled(mySID->shash, sproxy->url)) {
-            endSession();
-            throw wrongOldPassword();
-        }
+        if (!isFiled(mySID->shash, sproxy->url))
+            yieldToOtherPassword();
         takeUser(user);
         myUser->expectedEtag = expectedEtag;
         throw;

@@ -2,6 +2,7 @@
 
 import itertools
 import json
+import threading
 import unittest
 
 from client_process import Client, Refused, ServiceCase
@@ -105,6 +106,30 @@ class Accounts(ServiceCase):
                     client.sync(False)
                 with Client(self.service) as client:
                     self.assertTrue(opens(client, email))
+
+    def test_take_one_of_two_passwords_at_the_same_time(self):
+        devices, password = [self.account("owner"), self.client()], "owner"
+        for step in range(6):
+            for device in devices:
+                device.login(EMAIL, password)
+                device.sync(False)
+            attempts, taken = [f"{step} on the first", f"{step} on the second"], []
+
+            def change(device, attempt, password=password):
+                try:
+                    device.changePassword(password, attempt)
+                    taken.append(attempt)
+                except Refused as refused:
+                    self.assertEqual(refused.category, "Password Error")
+
+            threads = [threading.Thread(target=change, args=arguments) for arguments in zip(devices, attempts)]
+            for thread in threads:
+                thread.start()
+            for thread in threads:
+                thread.join()
+            self.assertEqual(len(taken), 1)
+            [password] = taken
+            self.assertTrue(self.client().login(EMAIL, password))
 
     def test_share_nothing_in_one_process(self):
         first, second = self.account("first"), self.account("second")
