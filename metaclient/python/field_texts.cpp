@@ -81,12 +81,12 @@ constexpr struct {
 
 char const* textOfField(std::string const& recordClass, std::string const& field)
 {
-    for (std::string const& name : {recordClass + "." + field, field}) {
+    for (std::string const& name : {(recordClass + ".").append(field), field}) {
         auto const* const found = std::ranges::find(texts, name, [](auto const& entry) { return entry.name; });
         if (found != std::end(texts))
             return found->text;
     }
-    throw std::logic_error("There is no text for " + recordClass + "." + field);
+    throw std::logic_error("There is no text for " + field);
 }
 
 } // namespace DaxelMeta
