@@ -19,6 +19,7 @@
 #include <array>
 #include <deque>
 #include <fcntl.h>
+#include <limits>
 #include <unistd.h>
 #include <unordered_set>
 #include <utility>
@@ -81,6 +82,33 @@ void replaySteps(PairParts& pair)
     }
 }
 
+// The lists don't know what the last run copied before it was ended.
+void recordNotedCopies(PairParts& pair)
+{
+    for (std::wstring const& copy : StepJournal::readCopies(pair.stateFiles.steps())) {
+        Tree& to = pair.treeOf(copy);
+        Tree& from = to.isEncrypted ? pair.source : pair.dest;
+        if (!liesIn(to.folder, copy)) // the pair has had another folder
+            continue;
+        ItemVersion const now = ItemVersion::at(copy);
+        CopyOrigin const original(from, from.pathFor(keyBelow(to.folder, copy, false), false));
+        auto const state = to.states.find(copy);
+        bool const isOld = state != to.states.end() && isAsRecorded(copy, now, state->second);
+        if (isOld || now.kind != ItemKind::file || original.version().kind != ItemKind::file)
+            continue;
+        pair.dirty = true;
+        if (original.isCopiedTo(copy, now, *pair.copyHandler)) {
+            from.states[original.path()] = original.stateEntry();
+            to.setState(copy, original, *pair.copyHandler);
+            continue;
+        }
+        // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place.
+        // Dates of two clocks can't tell, so both are kept.
+        to.states[copy] = {.time = std::numeric_limits<std::time_t>::max()};
+        from.states.try_emplace(original.path());
+    }
+}
+
 // What only one state list knows, neither knows.
 void forgetWhatOneListKnows(PairParts& pair)
 {
@@ -100,8 +128,9 @@ void forgetWhatOneListKnows(PairParts& pair)
 }
 
 // Records the files and folders of the first folder in the queue that are alike on both sides, and queues its folders.
-void recordWhatIsAlike(Tree& source, std::deque<std::wstring>& folders, Tree& dest)
+void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
 {
+    Tree &source = pair.source, &dest = pair.dest;
     FolderListing listing(nativeFromWide(folders.front()), folders.front() == source.folder);
     // Asked for one by one, "makefile" would be there as well on a disk that takes letters of either case.
     std::wstring const otherFolder = dest.pathFor(keyBelow(source.folder, folders.front(), true), true);
@@ -121,10 +150,11 @@ void recordWhatIsAlike(Tree& source, std::deque<std::wstring>& folders, Tree& de
         if (other.kind != entry->version.kind || !isSameTime(other.time, entry->version.time))
             continue;
         CopyOrigin const original(source, path);
-        if (!isFolder && (original.version() != entry->version || original.isSavedSince()))
+        if (!isFolder && (original.version() != entry->version || original.isSavedSince() ||
+                          !original.isCopiedTo(counterpart, other, *pair.copyHandler)))
             continue;
         source.states[path] = original.stateEntry();
-        dest.setState(counterpart, original);
+        dest.setState(counterpart, original, *pair.copyHandler);
     }
 }
 
@@ -175,12 +205,13 @@ void loadStateFromDisk(PairParts& pair)
     }
     readSeen(pair);
     replaySteps(pair);
+    recordNotedCopies(pair);
     forgetWhatOneListKnows(pair);
 }
 
 void stateMissingIndex(PairParts& pair)
 {
-    Tree &source = pair.source, &dest = pair.dest;
+    Tree const& source = pair.source;
     for (Tree* const tree : pair.trees()) {
         tree->states.clear();
         tree->missed = {};
@@ -189,7 +220,7 @@ void stateMissingIndex(PairParts& pair)
     std::deque<std::wstring> folders{source.folder};
     for (; !folders.empty(); folders.pop_front()) {
         try {
-            recordWhatIsAlike(source, folders, dest);
+            recordWhatIsAlike(pair, folders);
         } catch (boost::filesystem::filesystem_error const& error) {
             // One folder that can't be read is compared once it can; without the root there is nothing to go by.
             if (folders.front() == source.folder)
@@ -197,6 +228,7 @@ void stateMissingIndex(PairParts& pair)
             SYNCPAIR_DEBUG("stateMissingIndex() %s", error.what());
         }
     }
+    recordNotedCopies(pair);
     if (!source.states.empty())
         writeStateLists(pair);
 }

@@ -27,6 +27,8 @@ void StandInHandler::setFolders(std::wstring inside, std::wstring outside)
 
 bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem::path destination)
 {
+    if (liesIn(outside_, source.wstring()) && isDownload(source.wstring()))
+        return false;
     boost::filesystem::path const target = handleExtension(destination.wstring());
     boost::filesystem::create_directories(target.parent_path());
     ItemVersion const sourceBefore = ItemVersion::at(source.native()), targetBefore = ItemVersion::at(target.native());
@@ -104,7 +106,10 @@ std::optional<timespec> StandInHandler::savedAt(std::wstring const& container)
 
 std::optional<std::uint32_t> StandInHandler::checkSumOf(std::wstring const& container)
 {
-    std::string const text = textIn(readFile(boost::filesystem::path(container).native()));
+    boost::filesystem::path const file(container);
+    if (!boost::filesystem::exists(file))
+        return std::nullopt;
+    std::string const text = textIn(readFile(file.native()));
     return ~zucrc32(reinterpret_cast<std::uint8_t const*>(text.data()), static_cast<std::uint32_t>(text.size()), ~0U);
 }
 
