@@ -267,7 +267,7 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
     postponedLinks_.clear();
     if (isSolid())
         saveSolid(context, base);
-    else if ((archiveFlags_ & ZuArchiveFlag::threaded) &&
+    else if ((base->getArchiveFlags() & ZuArchiveFlag::threaded) &&
              formatOf(base->getArchiveType()).createThreadedWriter)
         saveTreeMT(context, base, options.getThreadLimit());
     else if (sort == ZU_SORT_NONE)
