@@ -1161,6 +1161,20 @@ TEST_F(ThreadedSave, HoldsEveryFile)
     }
 }
 
+TEST_F(ThreadedSave, HoldsEveryFileInAWrapper)
+{
+    constexpr auto zipInGzip = static_cast<ZU_ARCHIVE_TYPE>(ZU_ARCHIVE_GZIP << 8 | ZU_ARCHIVE_ZIP);
+
+    ASSERT_TRUE(addFile(edited, context, "new", adding()));
+    {
+        ZuPtr<ZuStream> const copy = zuCreateFileStream(wide(folder / "copy.gz").c_str(), ZuFileAccess::readWrite, 0,
+                                                        ZuFileDisposition::createAlways, nullptr, nullptr, 0);
+        edited->saveCopyStream(context, copy, zipInGzip, nullptr, nullptr, ZU_SORT_NONE);
+    }
+    std::filesystem::rename(folder / "copy.gz", archive);
+    EXPECT_EQ(difference(readAll(newContext(), zipInGzip), files), "");
+}
+
 // Their old entries come from the archive that other entries are copied from at the same time.
 TEST_F(ThreadedSave, KeepsTheEntriesOfFilesThatAreGone)
 {

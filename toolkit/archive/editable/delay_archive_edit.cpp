@@ -1,4 +1,5 @@
 #include "archive/editable/delay_archive.h"
+#include "archive/factory/format_table.h"
 #include "archive/links/archive_item_link.h"
 #include "archive/links/named_item_link.h"
 #include "archive/tree/archive_folder_item.h"
@@ -318,7 +319,7 @@ ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext*, ZuArchiveItem* item, 
     // A hard link has no data of its own to change.
     bool const convert = link ||
                          (options && (options->getOptionFlags() & changesData) && linkKindOf(item) != ZU_LINK_HARD) ||
-                         (archiveType_ != ZU_ARCHIVE_ZIP && changes.getUsageMask() != 0);
+                         (!formatOf(archiveType_).copiesChangedMetadata && changes.getUsageMask() != 0);
     DelayArchiveItem* const changed = convert ? convertItem(item) : interfaceOf<DelayArchiveItem>(item);
     if (convert && !changed)
         return nullptr;

@@ -7,7 +7,7 @@
 
 class DelayItemOptions : public ZuItemOptions {
 public:
-    DelayItemOptions() { reset(ZU_ARCHIVE_ZIP); }
+    DelayItemOptions() = default;
     DelayItemOptions(DelayItemOptions const&) = delete;
     DelayItemOptions& operator=(DelayItemOptions const&) = delete;
     ~DelayItemOptions() override = default;
@@ -75,6 +75,8 @@ public:
     unsigned int save(void* data, unsigned int size, unsigned int flags) const override;
 
 private:
+    static constexpr unsigned short usualFlags = ZuItemOption::storeFolders | ZuItemOption::keepDates;
+
     ZuItemOptions* held() const
     {
         if (copy_)
@@ -87,6 +89,6 @@ private:
     ZuPtr<ItemOptions> copy_;
     ZuCompressMethod compressMethod_;
     EncryptionSetting encryption_;
-    unsigned short optionFlags_ = 0;
+    unsigned short optionFlags_ = usualFlags;
     unsigned char saveActions_ = 0;
 };

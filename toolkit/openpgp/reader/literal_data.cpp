@@ -112,9 +112,8 @@ void PGPExtractArchive::attachToTar(ExtractArchive& reader, ZuStream* data) cons
 
 ZuPtr<ExtractArchive> PGPExtractArchive::newTarReader()
 {
-    ArchiveFormat const* const format = findArchiveFormat(ZU_ARCHIVE_TAR);
-    ZuPtr<ExtractArchive> const reader =
-        format && format->createReader ? format->createReader(ZU_ARCHIVE_TAR) : nullptr;
+    auto* const create = formatOf(ZU_ARCHIVE_TAR).createReader;
+    ZuPtr<ExtractArchive> const reader = create ? create(ZU_ARCHIVE_TAR) : nullptr;
     if (auto* const copying = dynamic_cast<KeepsCopies*>(+reader))
         copying->forbidCopies();
     return reader;
