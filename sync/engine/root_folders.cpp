@@ -18,9 +18,19 @@ namespace Daxel {
 
 namespace {
 
-// Some file systems number their folders anew each time they are mounted, and most take the number of their device for
-// an id. Only btrfs tells a snapshot from what it was taken of.
+// Only btrfs tells a snapshot from what it was taken of: most file systems take the number of their device for an id.
 bool isAnotherDirectory(std::wstring const& folder, FolderIdentity const& found, FolderIdentity const& noted)
+{
+    struct statfs fileSystem;
+    if (!keepsFileNumbers(folder) || statfs(nativeFromWide(folder).c_str(), &fileSystem) != 0)
+        return false;
+    bool const isBtrfs = static_cast<unsigned int>(fileSystem.f_type) == BTRFS_SUPER_MAGIC;
+    return isBtrfs ? found != noted : found.inode != noted.inode;
+}
+
+} // namespace
+
+bool keepsFileNumbers(std::wstring const& folder)
 {
     struct statfs fileSystem;
     if (statfs(nativeFromWide(folder).c_str(), &fileSystem) != 0)
@@ -32,14 +42,10 @@ bool isAnotherDirectory(std::wstring const& folder, FolderIdentity const& found,
     case CIFS_SUPER_MAGIC:
     case SMB2_SUPER_MAGIC:
         return false;
-    case BTRFS_SUPER_MAGIC:
-        return found != noted;
     default:
-        return found.inode != noted.inode;
+        return true;
     }
 }
-
-} // namespace
 
 FolderIdentity identityOf(std::wstring const& folder)
 {

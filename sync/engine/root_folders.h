@@ -22,6 +22,9 @@ struct FolderIdentity {
 
 FolderIdentity identityOf(std::wstring const& folder);
 
+// Some file systems number everything anew each time they are mounted.
+bool keepsFileNumbers(std::wstring const& folder);
+
 // Whether items that are known below the folder would count as deleted, were the place taken for it. Another disk, or a
 // known one under a new number, is the right one as soon as it holds a file that is as old as it should be. Anything
 // else may be what programs have made anew because they missed it, and what lay there before the disk was mounted.

@@ -31,6 +31,7 @@ public:
             fail(tree_.folder, std::runtime_error("The folder isn't there, or another one is in its place"));
             return found_;
         }
+        keepsFileNumbers_ = keepsFileNumbers(tree_.folder);
         pair_.lookForInnerDisks();
         // Links are left out, so no folder can come twice.
         for (folders_ = {tree_.folder}; !folders_.empty(); folders_.pop_front()) {
@@ -78,8 +79,11 @@ private:
         }
     }
 
-    void examine(std::wstring const& path, ItemVersion const& version)
+    void examine(std::wstring const& path, ItemVersion version)
     {
+        // Compared, they would have all files read whenever the disk is plugged in.
+        if (!keepsFileNumbers_)
+            version.inode = 0;
         bool const isFolder = version.kind == ItemKind::folder;
         auto const key = [&] { return tree_.changeKey(path, isFolder); };
         // An earlier pass has seen it.
@@ -116,11 +120,20 @@ private:
             noteLook(entry, version, readAt);
             pair_.dirty = true;
         }
-        if (isHashedInPart(path, version) && !entry.checkSum) {
-            entry.checkSum = pair_.copyHandler->checkSumOf(pair_.dest.pathFor(tree_.changeKey(path, false), false));
-            pair_.dirty = true;
-        }
+        if (isHashedInPart(path, version) && !entry.checkSum)
+            noteCheckSum(path, entry);
         return true;
+    }
+
+    // The container knows it, as long as nobody has put another one in its place.
+    void noteCheckSum(std::wstring const& path, StateEntry& entry)
+    {
+        std::wstring const container = pair_.dest.pathFor(tree_.changeKey(path, false), false);
+        ItemVersion const now = ItemVersion::at(container);
+        if (now.kind != ItemKind::file || !pair_.dest.isAsKnown(container, now))
+            return;
+        entry.checkSum = pair_.copyHandler->checkSumOf(container);
+        pair_.dirty = true;
     }
 
     // The scan runs beside the user's work all day long.
@@ -143,6 +156,7 @@ private:
     PairParts& pair_;
     Tree& tree_;
     int const pauseEvery_;
+    bool keepsFileNumbers_ = true;
     int entries_ = 0;
     std::deque<std::wstring> folders_;
     ScanResult found_;

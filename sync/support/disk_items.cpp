@@ -75,7 +75,8 @@ bool operator==(ItemVersion const& a, ItemVersion const& b)
 
 bool isUntouched(ItemVersion const& a, ItemVersion const& b)
 {
-    return a == b && a.inode == b.inode && isSame(a.statusTime, b.statusTime);
+    bool const isOther = a.inode != b.inode && a.inode != 0 && b.inode != 0;
+    return a == b && !isOther && isSame(a.statusTime, b.statusTime);
 }
 
 FolderListing::FolderListing(std::string const& folder, bool mayBeLink)

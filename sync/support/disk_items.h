@@ -22,7 +22,7 @@ struct ItemVersion {
     timespec time{};
     std::uintmax_t size = 0;
     // These two tell that as well. But many things change them that leave the content as it is.
-    std::uint64_t inode = 0;
+    std::uint64_t inode = 0; // 0 when it tells nothing
     timespec statusTime{};
     unsigned int rights = 0;
 
