@@ -1,10 +1,12 @@
-// Deflate beside zlib, which gzip's speed and sizes follow closely.
+// Deflate beside zlib, which gzip's speed and sizes follow closely, and beside libdeflate, which needs all data at
+// once.
 
 #include "sample_data.h"
 
 #include <Brimcore/codecs/codec_library.h>
 
 #include <benchmark/benchmark.h>
+#include <libdeflate.h>
 #include <zlib.h>
 
 #include <vector>
@@ -43,6 +45,16 @@ std::size_t deflateByZlib(std::string const& data, int level)
     return size;
 }
 
+std::size_t deflateByLibdeflate(std::string const& data, int level)
+{
+    libdeflate_compressor* const compressor = libdeflate_alloc_compressor(level);
+    std::vector<char> output(libdeflate_deflate_compress_bound(compressor, data.size()));
+    std::size_t const size =
+        libdeflate_deflate_compress(compressor, data.data(), data.size(), output.data(), output.size());
+    libdeflate_free_compressor(compressor);
+    return size;
+}
+
 void run(benchmark::State& state, std::size_t (*compress)(std::string const&, int), std::string const& (*sample)())
 {
     std::string const& data = sample();
@@ -53,9 +65,14 @@ void run(benchmark::State& state, std::size_t (*compress)(std::string const&, in
     state.counters["percent"] = 100.0 * size / data.size();
 }
 
-BENCHMARK_CAPTURE(run, text, deflateHere, sampleText)->Arg(1)->Arg(5)->Arg(9)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(run, text_zlib, deflateByZlib, sampleText)->Arg(1)->Arg(5)->Arg(9)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(run, binary, deflateHere, sampleBinary)->Arg(1)->Arg(5)->Arg(9)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(run, binary_zlib, deflateByZlib, sampleBinary)->Arg(1)->Arg(5)->Arg(9)->Unit(benchmark::kMillisecond);
+#define MEASURE(name, compress, sample)                                                                                \
+    BENCHMARK_CAPTURE(run, name, compress, sample)->Arg(1)->Arg(6)->Arg(9)->Unit(benchmark::kMillisecond)
+
+MEASURE(text, deflateHere, sampleText);
+MEASURE(text_zlib, deflateByZlib, sampleText);
+MEASURE(text_libdeflate, deflateByLibdeflate, sampleText);
+MEASURE(binary, deflateHere, sampleBinary);
+MEASURE(binary_zlib, deflateByZlib, sampleBinary);
+MEASURE(binary_libdeflate, deflateByLibdeflate, sampleBinary);
 
 } // namespace

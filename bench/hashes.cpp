@@ -1,8 +1,10 @@
-// The toolkit's checksums and digests, beside zlib's functions and openssl speed -bytes 16384 -evp NAME.
+// The toolkit's checksums and digests, beside the functions of zlib and libdeflate, and beside
+// openssl speed -bytes 16384 -evp NAME.
 
 #include "crypto/provider/crypto_provider.h"
 
 #include <benchmark/benchmark.h>
+#include <libdeflate.h>
 #include <zlib.h>
 
 #include <vector>
@@ -26,14 +28,16 @@ BENCHMARK_CAPTURE(toolkitHash, sha1, ZU_HASH_SHA1);
 BENCHMARK_CAPTURE(toolkitHash, sha256, ZU_HASH_SHA256);
 
 template <class Function>
-void zlibChecksum(benchmark::State& state, Function function)
+void checksum(benchmark::State& state, Function function)
 {
     unsigned long value = 0;
     for (auto _ : state)
         benchmark::DoNotOptimize(value = function(value, data.data(), data.size()));
     state.SetBytesProcessed(state.iterations() * data.size());
 }
-BENCHMARK_CAPTURE(zlibChecksum, crc32, crc32);
-BENCHMARK_CAPTURE(zlibChecksum, adler32, adler32);
+BENCHMARK_CAPTURE(checksum, crc32_zlib, crc32);
+BENCHMARK_CAPTURE(checksum, crc32_libdeflate, libdeflate_crc32);
+BENCHMARK_CAPTURE(checksum, adler32_zlib, adler32);
+BENCHMARK_CAPTURE(checksum, adler32_libdeflate, libdeflate_adler32);
 
 } // namespace

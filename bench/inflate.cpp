@@ -1,10 +1,11 @@
-// Inflate beside zlib: all in memory, in one run.
+// Inflate beside zlib and libdeflate: all in memory, in one run.
 
 #include "sample_data.h"
 
 #include <Brimcore/codecs/codec_library.h>
 
 #include <benchmark/benchmark.h>
+#include <libdeflate.h>
 #include <zlib.h>
 
 #include <cstdlib>
@@ -67,6 +68,13 @@ bool inflateByZlib(std::string const& compressed, std::string& output)
     return isWhole;
 }
 
+bool inflateByLibdeflate(std::string const& compressed, std::string& output)
+{
+    static libdeflate_decompressor* const decompressor = libdeflate_alloc_decompressor();
+    return libdeflate_deflate_decompress(decompressor, compressed.data(), compressed.size(), output.data(),
+                                         output.size(), nullptr) == LIBDEFLATE_SUCCESS;
+}
+
 std::string compressed(std::string const& data)
 {
     z_stream stream = {};
@@ -95,8 +103,10 @@ void run(benchmark::State& state, bool (*extract)(std::string const&, std::strin
 BENCHMARK_CAPTURE(run, text, inflateHere, sampleText);
 BENCHMARK_CAPTURE(run, text_in_steps, inflateInSteps, sampleText);
 BENCHMARK_CAPTURE(run, text_zlib, inflateByZlib, sampleText);
+BENCHMARK_CAPTURE(run, text_libdeflate, inflateByLibdeflate, sampleText);
 BENCHMARK_CAPTURE(run, binary, inflateHere, sampleBinary);
 BENCHMARK_CAPTURE(run, binary_in_steps, inflateInSteps, sampleBinary);
 BENCHMARK_CAPTURE(run, binary_zlib, inflateByZlib, sampleBinary);
+BENCHMARK_CAPTURE(run, binary_libdeflate, inflateByLibdeflate, sampleBinary);
 
 } // namespace

@@ -1,6 +1,7 @@
 // Cycles over 100,000 files, beside "rsync -an" of the plain tree onto a copy of it. The engine's pauses are switched
 // off.
 
+#include "engine/copy_handler_interface.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
 

@@ -1,4 +1,4 @@
-// ZIP archives with large entries, encrypted ones, and such as are read front to back.
+// ZIP archives with large entries, with many small ones, with encrypted ones, and such as are read front to back.
 
 #include "archive_benchmark.h"
 
@@ -14,6 +14,9 @@ void makeSamples()
     std::filesystem::create_directory("many");
     for (unsigned int i = 0; i < 20'000; ++i)
         std::ofstream("many/" + std::to_string(i)).write(sampleText().data() + i * 100, 1024);
+    std::filesystem::create_directory("thousands");
+    for (unsigned int i = 0; i < 4'000; ++i)
+        std::filesystem::copy("many/" + std::to_string(i), "thousands");
     run("zip -qr many.zip many && zip -q0 stored.zip noise && zip -q small.zip many/1"
         " && 7z a -tzip -mx1 -mem=AES256 -psecret winzip.zip text && zip -qr - text many | cat > piped.zip"
         " && head -c -100 stored.zip > cut.zip");
@@ -42,6 +45,13 @@ MEASURE(incompressible, pack(L"noise", ZU_METHOD_DEFLATE, 9));
 COMPARE(incompressible_zip, "zip -q9 out.zip noise");
 MEASURE(manyFiles, pack(L"many", ZU_METHOD_DEFLATE));
 COMPARE(manyFiles_zip, "zip -qr out.zip many");
+// Codecs that want megabytes of memory, for a kilobyte of data each time.
+MEASURE(smallFilesByLzma, pack(L"thousands", ZU_METHOD_LZMA, 1));
+COMPARE(smallFilesByLzma_7z, "7z a -tzip -mm=LZMA -mx5 out.zip thousands");
+MEASURE(smallFilesByPpmd, pack(L"thousands", ZU_METHOD_PPMD, 8));
+COMPARE(smallFilesByPpmd_7z, "7z a -tzip -mm=PPMd -mo=8 -mmem=16m out.zip thousands");
+MEASURE(smallFilesByBzip2, pack(L"thousands", ZU_METHOD_BZIP2, 9));
+COMPARE(smallFilesByBzip2_7z, "7z a -tzip -mm=BZip2 -mx9 out.zip thousands");
 MEASURE(extractManyFiles, unpack(L"many.zip"));
 COMPARE(extractManyFiles_unzip, "unzip -q many.zip -d out");
 MEASURE(openManyEntries, Toolkit().open(L"many.zip"));

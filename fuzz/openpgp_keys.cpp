@@ -6,6 +6,7 @@
 #include <Brimcore/openpgp/key_ring.h>
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace {
 
@@ -20,6 +21,21 @@ void importSessionKey(ZuSession* session, BaseCert& key, std::span<unsigned char
     auto const end = input.last(std::min(longest, input.size()));
     packet.insert(packet.end(), end.begin(), end.end());
     key.importKey(session, packet.data(), static_cast<unsigned int>(packet.size()), PGPCert::Key::openPgpForm);
+}
+
+// A certificate that comes back from its saved form must not be good for more than before, nor bring others along.
+void saveAndLoad(ZuSession* session, BaseCert& key)
+{
+    ZuBuffer saved;
+    unsigned int const size = key.sizeMax(0);
+    if (size == 0)
+        return;
+    key.save(saved.allocate(size), size, 0);
+    std::vector<ZuPtr<BaseCert>> back;
+    zuLoadKeyRing(back, session, saved.bytes(), size, 0);
+    if (back.size() != 1 || back[0]->check(0, nullptr) != key.check(0, nullptr) ||
+        back[0]->isSigningKey() != key.isSigningKey() || back[0]->isEncryptionKey() != key.isEncryptionKey())
+        std::abort();
 }
 
 } // namespace
@@ -38,8 +54,7 @@ extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t siz
             ZuBuffer blob;
             key->getBlob(blob, ZuCertificateInfo::sha1);
             key->hasName(L"name", 3);
-            if (unsigned int const saved = key->sizeMax(0))
-                key->save(blob.allocate(saved), saved, 0);
+            saveAndLoad(session, *key);
             if (key->hasPrivateKey())
                 importSessionKey(session, *key, input);
             key->getBlob(blob, ZuCertificateInfo::publicKeySha1);

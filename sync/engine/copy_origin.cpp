@@ -12,7 +12,7 @@
 namespace Daxel {
 
 CopyOrigin::CopyOrigin(Tree const& tree, std::wstring const& path)
-    : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(tree.generateFileHash(path))
+    : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(tree.generateFileHash(path, version_))
 {
 }
 
@@ -53,7 +53,7 @@ StateEntry CopyOrigin::stateEntryOfCopy(Tree const& tree, std::wstring const& co
     StateEntry entry;
     noteLook(entry, version_, began_);
     ItemVersion const now = ItemVersion::at(copy);
-    entry.hash = tree.generateFileHash(copy);
+    entry.hash = tree.generateFileHash(copy, now);
     if (version_.kind == ItemKind::folder) {
         if (entry.hash.empty())
             entry.hash = L"+";

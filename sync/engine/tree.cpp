@@ -47,9 +47,9 @@ bool Tree::lacks(std::wstring const& path, bool isFolder) const
     return (!now || isOtherKind || isSpelledOtherwise(nativeFromWide(path))) && !passesThroughLink(folder, path);
 }
 
-bool Tree::isLeftAlone(std::wstring const& path) const
+bool Tree::isLeftAlone(std::wstring const& path, ItemKind kind) const
 {
-    return IgnoredFiles::isDropboxMetadata(nativeFromWide(lastComponent(path)), ItemVersion::at(path).kind) ||
+    return IgnoredFiles::isDropboxMetadata(nativeFromWide(lastComponent(path)), kind) ||
            passesThroughLink(folder, path);
 }
 

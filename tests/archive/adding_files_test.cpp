@@ -10,6 +10,7 @@
 
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -59,6 +60,8 @@ protected:
             all.insert(listing.substr(at, end - at));
         return all;
     }
+
+    std::ptrdiff_t filesBeside() const { return std::distance(fs::directory_iterator(folder.path()), {}); }
 
     // The files that were reported with a status, and their statuses.
     class Reports : public ExtractionLog {
@@ -135,6 +138,44 @@ TEST_F(AddingFiles, TreeComesBackAsItWas)
     EXPECT_EQ(readFile(target / "top/été/deep/file"), compressible(100'000));
     EXPECT_EQ(readFile(target / "top/été/same script"), "#!/bin/sh");
     ::chmod((target / "top/empty").c_str(), 0755);
+}
+
+TEST_F(AddingFiles, OtherToolsRestoreSymbolicLinks)
+{
+    fs::create_directories(source / "top/dir");
+    writeFile(source / "top/dir/file", "content");
+    fs::create_symlink("dir/file", source / "top/link");
+    fs::create_symlink("dir", source / "top/folder link");
+    fs::create_symlink("d\xE9truit", source / "top/dangling");
+    ZuPtr<ZuItemOptions> const encrypting = storing();
+    encrypting->setEncryptMethod(ZU_ENCRYPT_TRADITIONAL, 0, 1);
+    pack({source / "top"}, encrypting);
+    fs::rename(archive, folder / "encrypted.zip");
+    pack({source / "top"}, storing());
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    auto const copy = [&](fs::path const& from, fs::path const& to, ZU_ARCHIVE_TYPE type) {
+        zuOpenDelayFile(session, context, wide(from).c_str(), ZU_ARCHIVE_DETECT, nullptr)
+            ->saveCopy(context, wide(to).c_str(), nullptr, type, nullptr, nullptr, ZU_SORT_NONE);
+    };
+    copy(archive, folder / "copy.zip", ZU_ARCHIVE_ZIP);
+    copy(archive, folder / "copy.tar", ZU_ARCHIVE_TAR);
+    copy(folder / "copy.tar", folder / "again.zip", ZU_ARCHIVE_ZIP);
+    std::string const unzip = "unzip -q -P 'correct horse'", sevenZip = "7z x -bso0 -snld -p'correct horse'",
+                      bsdtar = "bsdtar -xf";
+    for (auto const& [packed, commands] : {std::pair("test.zip", std::vector{unzip, sevenZip, bsdtar}),
+                                           {"copy.zip", {unzip, sevenZip, bsdtar}},
+                                           {"copy.tar", {sevenZip, bsdtar}},
+                                           {"again.zip", {unzip, sevenZip, bsdtar}},
+                                           {"encrypted.zip", {unzip, sevenZip}}}) {
+        for (std::string const& command : commands) {
+            TemporaryFolder const target;
+            EXPECT_EQ(runCommand("cd '" + target.path().native() + "' && " + command + " '" +
+                                 (folder / packed).native() + "' && find . -type l -printf '%P: %l\n' | LC_ALL=C sort")
+                          .output,
+                      "top/dangling: d\xE9truit\ntop/folder link: dir\ntop/link: dir/file\n")
+                << command << ' ' << packed;
+        }
+    }
 }
 
 TEST_F(AddingFiles, FollowedLinksEnd)
@@ -330,7 +371,8 @@ TEST_F(AddingFiles, ArchiveLeavesItselfOut)
     fs::create_directory(source / "top");
     writeFile(source / "top/file", "x");
     archive = source / "top/test.zip";
-    EXPECT_EQ(pack({source / "top"}, storing()), (std::set<std::string>{"top/", "top/file"}));
+    for (char const* const what : {"new", "over the old one"})
+        EXPECT_EQ(pack({source / "top"}, storing()), (std::set<std::string>{"top/", "top/file"})) << what;
 }
 
 TEST_F(AddingFiles, PatternsSelectAndFiltersLeaveOut)
@@ -416,31 +458,105 @@ TEST_F(AddingFiles, GivenUpArchiveLeavesWhatStoodInFrontOfIt)
     }
 }
 
-// At whatever report the listener cancels: no half an archive stays.
-TEST_F(AddingFiles, CancellingLeavesNoArchive)
+// At whatever report the listener cancels: no half an archive stays, and what stood there does.
+TEST_F(AddingFiles, CancellingLeavesWhatWasThere)
 {
     fs::create_directories(source / "top");
     writeFile(source / "top/large", incompressible(1'000'000));
     writeFile(source / "top/small", "x");
-    unsigned int cancelled = 0;
-    for (unsigned int at = 0;; ++at) {
-        ZuPtr<ZuArchiveContext> const context = newContext();
-        ZuPtr<CancellingListener> const cancelling = makeObject<CancellingListener>(at);
-        context->addProgressListener(cancelling);
-        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
-        try {
-            writer->addFile(context, wide(source / "top").c_str(), nullptr, nullptr, storing(), nullptr, wholeTree);
-            writer->saveFile(context, 0);
-        } catch (ZuException const& failure) {
-            EXPECT_EQ(failure.getStatus(), ZuStatus::cancelled);
-            writer->abort(context);
-            EXPECT_FALSE(fs::exists(archive)) << at;
-            ++cancelled;
-            continue;
+    for (std::string const before : {"", "an older archive"}) {
+        unsigned int cancelled = 0;
+        for (unsigned int at = 0;; ++at) {
+            fs::remove(archive);
+            if (!before.empty())
+                writeFile(archive, before);
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<CancellingListener> const cancelling = makeObject<CancellingListener>(at);
+            context->addProgressListener(cancelling);
+            ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+            try {
+                writer->addFile(context, wide(source / "top").c_str(), nullptr, nullptr, storing(), nullptr, wholeTree);
+                writer->saveFile(context, 0);
+            } catch (ZuException const& failure) {
+                EXPECT_EQ(failure.getStatus(), ZuStatus::cancelled);
+                writer->abort(context);
+                EXPECT_EQ(fs::exists(archive) ? readFile(archive) : "", before) << at;
+                EXPECT_EQ(filesBeside(), before.empty() ? 0 : 1) << at;
+                ++cancelled;
+                continue;
+            }
+            EXPECT_FALSE(cancelling->hasAsked()) << "a request to cancel was passed over, number " << at;
+            break;
         }
-        EXPECT_FALSE(cancelling->hasAsked()) << "a request to cancel was passed over, number " << at;
-        break;
+        EXPECT_GT(cancelled, 5U);
+        EXPECT_EQ(readAll(newContext()).size(), 2U);
     }
-    EXPECT_GT(cancelled, 5U);
-    EXPECT_EQ(readAll(newContext()).size(), 2U);
+}
+
+// Rights and links are those of the old file, whatever the format. Only a packed file has those of what is in it.
+TEST_F(AddingFiles, ArchiveTakesThePlaceOfAnother)
+{
+    writeFile(source / "file", "content");
+    fs::path const link = folder / "link";
+    fs::create_symlink(archive.filename(), link);
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR, ZU_ARCHIVE_TAR_GZIP, ZU_ARCHIVE_TAR_BZIP2,
+                                       ZU_ARCHIVE_BZIP2, ZU_ARCHIVE_GZIP, ZU_ARCHIVE_UU, ZU_ARCHIVE_OPENPGP}) {
+        SCOPED_TRACE(type);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        for (bool const keep : {false, true}) {
+            writeFile(archive, "old");
+            ::chmod(archive.c_str(), 0640);
+            ZuPtr<ZuCreateArchiveFile> const writer =
+                zuCreateArchiveFile(session, context, wide(link).c_str(), type, nullptr, nullptr);
+            EXPECT_TRUE(writer->addFile(context, wide(source / "file").c_str(), nullptr, nullptr, storing(), nullptr,
+                                        wholeTree));
+            EXPECT_EQ(readFile(archive), "old");
+            if (keep)
+                writer->saveFile(context, 0);
+            else
+                writer->abort(context);
+            EXPECT_EQ(readFile(archive) == "old", !keep);
+            EXPECT_EQ(filesBeside(), 2);
+        }
+        struct stat status;
+        ::stat(archive.c_str(), &status);
+        bool const isPackedFile = type == ZU_ARCHIVE_GZIP || type == ZU_ARCHIVE_BZIP2 || type == ZU_ARCHIVE_UU;
+        EXPECT_EQ(status.st_mode & 0777, isPackedFile ? 0644U : 0640U);
+        EXPECT_EQ(readAll(context, type).size(), 1U);
+    }
+    EXPECT_TRUE(fs::is_symlink(link));
+
+    writeFile(archive, "old");
+    ::chmod(archive.c_str(), 0444);
+    ::chmod(folder.path().c_str(), 0777);
+    WithoutRoot const user;
+    EXPECT_EQ(statusOf([&] { newArchive(newContext()); }), ZuStatus::accessDenied);
+    EXPECT_EQ(readFile(archive), "old");
+}
+
+// Everybody writes to it.
+TEST_F(AddingFiles, DeviceKeepsItsRights)
+{
+    fs::path const device = folder / "null";
+    if (::mknod(device.c_str(), S_IFCHR | 0666, makedev(1, 3)) != 0)
+        GTEST_SKIP() << "only the administrator makes devices";
+    ::chmod(device.c_str(), 0666);
+    writeFile(source / "file", "content");
+    ZuStat stat(L"null", ZuStatField::name);
+    stat.setAttributes((S_IFREG | 0600U) << 16);
+    stat.setUserID(1000);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR_GZIP, ZU_ARCHIVE_GZIP}) {
+        ZuPtr<ZuCreateArchiveFile> const writer =
+            zuCreateArchiveFile(session, context, wide(device).c_str(), type, &stat, nullptr);
+        writer->addFile(context, wide(source / "file").c_str(), nullptr, nullptr, storing(), nullptr, wholeTree);
+        writer->saveFile(context, 0);
+        ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, type, nullptr);
+        edited->addFile(context, wide(source / "file").c_str(), nullptr, nullptr, storing(), nullptr, wholeTree);
+        edited->save(context, wide(device).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+        struct stat status;
+        ::stat(device.c_str(), &status);
+        EXPECT_EQ(status.st_mode, S_IFCHR | 0666U) << type;
+        EXPECT_EQ(status.st_uid, 0U) << type;
+    }
 }

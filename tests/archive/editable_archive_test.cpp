@@ -549,6 +549,78 @@ TEST_F(EditableArchive, WritesHardLinksBehindTheirFiles)
     }
 }
 
+// Other programs look for the data of a file under each of its names.
+TEST_F(EditableArchive, HardLinksOfATarGetTheirDataInAZip)
+{
+    std::string const in = "cd " + folder.path().native() + " && ";
+    ASSERT_EQ(runCommand(in + "mkdir d && printf shared > a && ln a d/b && ln a c && touch -d 2020-02-29 a").output,
+              "");
+    for (char const* const name : {"test.tar", "test.tgz"}) {
+        ASSERT_EQ(runCommand(in + "tar -caf " + name + " a c d").output, "");
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        archive = folder / name;
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        archive = folder / "test.zip";
+        std::wstring const path = wide(archive);
+        auto const check = [&](char const* how, char const* moved) {
+            Files const files = {{moved, "shared"}, {"c", "shared"}, {"d/b", "shared"}};
+            EXPECT_EQ(runCommand(in + "rm -rf out && unzip -q test.zip -d out && cat out/" + moved +
+                                 " out/c out/d/b && find out -type f -newermt 2020-03-01")
+                          .output,
+                      "sharedsharedshared")
+                << name << ", " << how;
+            EXPECT_EQ(readAll(newContext()), files) << name << ", " << how;
+        };
+        edited->saveCopy(context, path.c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
+        check("saved as ZIP", "a");
+        edited->renameItem(context, edited->findItem(L"a", ZuItemFlag::any), nullptr, L"z");
+        edited->saveCopy(context, path.c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
+        check("edited", "z");
+
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, context, wide(folder / name).c_str(), ZU_ARCHIVE_DETECT, nullptr);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        for (wchar_t const* const item : {L"a", L"c", L"d/b"}) {
+            ZuArchiveItem* const found = reader->findItem(item, ZuItemFlag::any);
+            ZuStat stat;
+            found->getStat(stat, 1, nullptr);
+            writer->addExistingItem(context, reader, found, nullptr, &stat, nullptr);
+        }
+        writer->saveFile(context, 0);
+        check("copied one by one", "a");
+    }
+}
+
+// There a name is bytes, in whatever encoding.
+TEST_F(EditableArchive, KeepsTheNamesOfOtherUnixPrograms)
+{
+    std::string const in = "cd " + folder.path().native() + " && ";
+    writeFile(folder / "caf\xE9", "old name");
+    writeFile(folder / "new", "new");
+    for (std::string const command : {"zip -q test.zip caf*", "bsdtar --format zip -cf test.zip caf*",
+                                      "7z a -tzip test.zip caf* >/dev/null", ": ours"}) {
+        if (command == ": ours") {
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<ZuDelayArchive> const made = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+            addFile(made, context, "caf\xE9", adding());
+            made->save(context, wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+        }
+        ASSERT_EQ(runCommand(in + command).output, "");
+        for (std::string const name : {"caf\xE9", "dir/caf\xE9"}) {
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<ZuDelayArchive> const edited = open(context);
+            if (name.starts_with("dir"))
+                edited->renameItem(context, edited->getItem(0, ZuItemFlag::file), nullptr, L"dir/caf\xDCE9");
+            addFile(edited, context, "new", adding());
+            save(edited, context);
+            EXPECT_EQ(readAll(newContext()), (Files{{name, "old name"}, {"new", "new"}})) << command;
+            EXPECT_EQ(runCommand(in + "rm -rf out && unzip -q test.zip -d out && cat out/" + name).output, "old name")
+                << command;
+        }
+        std::filesystem::remove(archive);
+    }
+}
+
 TEST_F(EditableArchive, FailedCopyLeavesTheFileThatStoodThere)
 {
     makeArchive({{"a", "other"}});

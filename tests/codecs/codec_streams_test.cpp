@@ -1,9 +1,11 @@
 // What holds for the streams of all codecs.
 
 #include "codecs/bit_fields.h"
+#include "codecs/classic_imploder.h"
 #include "codecs/compressed.h"
 #include "codecs/decoder_buffer.h"
 #include "codecs/kvd_streams/kvd_extract_stream.h"
+#include "codecs/shrink_encoder.h"
 #include "foundation/streams/buffer_window_stream.h"
 #include "helpers/stream_helpers.h"
 
@@ -117,6 +119,43 @@ TEST(CodecStreams, CopyTheRestOfWhatWasRead)
         EXPECT_EQ(readText(stream, 100), text.substr(0, 100));
         EXPECT_EQ(statusOf([&] { stream->copyTo(target, 1'000, nullptr, nullptr); }), 0u);
         EXPECT_TRUE(target->data == text.substr(100, 1'000));
+    }
+}
+
+// Who copies until nothing comes has to reach the end.
+TEST(CodecStreams, CopyNothingMoreAtTheEnd)
+{
+    struct Case {
+        char const* what;
+        ZU_COMPRESS_METHOD method;
+        std::string data;
+    };
+    ClassicImploder imploder(0);
+    imploder.put(text);
+    std::vector<Case> cases = {
+        {"shrink", ZU_METHOD_SHRINK, ShrinkEncoder().shrink(text)},
+        {"classic implode", ZU_METHOD_IMPLODE, imploder.imploded()},
+        {"compress", ZU_METHOD_COMPRESS, "\x1F\x9D\x90" + bits({{'a', 9}, {257, 9}, {258, 9}})},
+        {"PPMd without data", ZU_METHOD_PPMD, ""},
+    };
+    for (ZU_COMPRESS_METHOD const method : {ZU_METHOD_STORE, ZU_METHOD_DEFLATE, ZU_METHOD_DEFLATE64,
+                                            ZU_METHOD_KVD_IMPLODE, ZU_METHOD_BZIP2, ZU_METHOD_LZMA, ZU_METHOD_PPMD})
+        cases.push_back({"written here", method, compress({"", method, 0, 0, 0})});
+    for (auto const& [what, method, data] : cases) {
+        SCOPED_TRACE(testing::Message() << what << ' ' << method);
+        ZuPtr<TestStream> const file = new TestStream(data), target = new TestStream;
+        ZuPtr<ZuCompressStream> const stream = zuCreateCompressStreamEx(anySession, file, false, method, 0, 0, 0);
+        unsigned long long written = 0;
+        stream->copyTo(target, zuCopyAll, nullptr, &written);
+        EXPECT_EQ(written, target->data.size());
+        for (int again = 0; again < 2; ++again) {
+            unsigned long long read = 1;
+            written = 1;
+            stream->copyTo(target, zuCopyAll, &read, &written);
+            EXPECT_EQ(read, 0u);
+            EXPECT_EQ(written, 0u);
+        }
+        EXPECT_EQ(stream->getNormalBytes(), target->data.size());
     }
 }
 

@@ -123,6 +123,9 @@ std::string mixture(std::size_t size)
     return data;
 }
 
+// Far from the end of the input the decoder goes another way.
+std::string const manyBytes(100, 0);
+
 void expectEverywhere(std::string const& compressed, bool isDeflate, std::string const& expected, char const* what)
 {
     std::string const withTrailer = compressed + "the next item";
@@ -272,6 +275,10 @@ TEST(Inflate, StartsItsWindowAnewAtTheMark)
     Source source{compressed, 100};
     EXPECT_EQ(zuinflate(readPiece, append, workArea.data(), &source, false), 0);
     EXPECT_EQ(source.writes, (std::vector<std::size_t>{6, 4}));
+
+    Fields const shortest = {{1, -7}}, distance25 = {{9, -5}, {0, 3}};
+    std::string const tooFar = bits(symbols + Fields{longestLength, {0, 16}, {0, 5}, {3, -5}} + shortest + distance25);
+    EXPECT_EQ(atOnce(tooFar + manyBytes, false).failure, 7);
 }
 
 TEST(Inflate, RefusesContradictions)
@@ -298,6 +305,7 @@ TEST(Inflate, RefusesContradictions)
     };
     for (auto const& [what, compressed, failure] : cases) {
         EXPECT_EQ(atOnce(compressed, true).failure, failure) << what;
+        EXPECT_EQ(atOnce(compressed + manyBytes, true).failure, failure) << what << ", not at the end of the input";
         EXPECT_EQ(byReads(compressed, true, 1, 10).failure, failure) << what;
         EXPECT_EQ(inSteps(compressed, true, 1, 10).failure, failure) << what;
     }

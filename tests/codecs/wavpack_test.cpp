@@ -17,10 +17,10 @@ std::string number(std::uint32_t value, std::size_t size)
 }
 
 // A sound with a chunk of its own in front of the samples and one behind them.
-std::string waveFile(unsigned int format, unsigned int channels, unsigned int sampleSize)
+std::string waveFile(unsigned int format, unsigned int channels, unsigned int sampleSize, unsigned int frames = 20'000)
 {
     std::string samples;
-    for (unsigned int i = 0; i < 20'000 * channels; ++i) {
+    for (unsigned int i = 0; i < frames * channels; ++i) {
         double const height = std::sin(i * 0.01) * 0.7;
         float const asFloat = static_cast<float>(height);
         std::int32_t value = static_cast<std::int32_t>(height * 0x7FFFFFFF) >> (32 - 8 * sampleSize);
@@ -33,8 +33,15 @@ std::string waveFile(unsigned int format, unsigned int channels, unsigned int sa
     std::string const body = "WAVEfmt " + number(16, 4) + number(format, 2) + number(channels, 2) + number(44'100, 4) +
                              number(44'100 * channels * sampleSize, 4) + number(channels * sampleSize, 2) +
                              number(8 * sampleSize, 2) + "note" + number(6, 4) + "before" + "data" +
-                             number(samples.size(), 4) + samples + "LIST" + number(300'000, 4) + numberedText(300'000);
+                             number(samples.size(), 4) + samples + std::string(samples.size() % 2, 0) + "LIST" +
+                             number(300'000, 4) + numberedText(300'000);
     return "RIFF" + number(body.size(), 4) + body;
+}
+
+std::string endingWithItsSamples(unsigned int size)
+{
+    std::string const sound = waveFile(1, 1, 1, size);
+    return sound.substr(0, sound.find("data") + 8 + size);
 }
 
 std::string packed(std::string const& sound)
@@ -50,11 +57,19 @@ TEST(WavPack, GivesSoundFilesBackBitForBit)
 {
     struct {
         char const* what;
-        unsigned int format, channels, sampleSize;
-    } const cases[] = {{"8 bits", 1, 1, 1},  {"16 bits", 1, 2, 2},        {"24 bits", 1, 2, 3},
-                       {"32 bits", 1, 1, 4}, {"floating point", 3, 2, 4}, {"surround", 1, 6, 2}};
-    for (auto const& [what, format, channels, sampleSize] : cases) {
-        std::string const sound = waveFile(format, channels, sampleSize);
+        std::string sound;
+    } const cases[] = {
+        {"8 bits", waveFile(1, 1, 1)},
+        {"16 bits", waveFile(1, 2, 2)},
+        {"24 bits", waveFile(1, 2, 3)},
+        {"32 bits", waveFile(1, 1, 4)},
+        {"floating point", waveFile(3, 2, 4)},
+        {"surround", waveFile(1, 6, 2)},
+        {"a byte to fill up the samples", waveFile(1, 1, 1, 20'001)},
+        {"the same with large samples", waveFile(1, 1, 3, 20'001)},
+        {"no such byte at the end of the file", endingWithItsSamples(20'001)},
+    };
+    for (auto const& [what, sound] : cases) {
         ZuPtr<TestStream> const target = new TestStream, inner = new TestStream(packed(sound));
         ZuPtr<WavPackExtractStream> const stream = WavPackExtractStream::create(inner, sound.size());
         unsigned long long read = 0, written = 0;
@@ -79,6 +94,8 @@ TEST(WavPack, GoesOnWhereItStopped)
     for (unsigned long long written = 1; written > 0;)
         stream->copyTo(target, 7'777, nullptr, &written);
     EXPECT_TRUE(target->data == sound);
+    char byte;
+    EXPECT_EQ(statusOf([&] { stream->read(&byte, 1); }), ZuStatus::cannotRead);
 }
 
 TEST(WavPack, EndsWithAFailure)
@@ -96,6 +113,13 @@ TEST(WavPack, EndsWithAFailure)
     stream->reset(inner, 0, 0);
     inner->failure = ZuStatus::writingFailed;
     EXPECT_EQ(statusOf([&] { stream->copyTo(nullptr, zuCopyAll, nullptr, nullptr); }), ZuStatus::writingFailed);
+
+    inner->failure = 0;
+    inner->position = 0;
+    stream->reset(inner, 0, 0);
+    stream->copyTo(nullptr, 100, nullptr, nullptr);
+    stream->close();
+    EXPECT_EQ(statusOf([&] { stream->copyTo(nullptr, zuCopyAll, nullptr, nullptr); }), ZuStatus::notOpen);
 }
 
 } // namespace

@@ -110,6 +110,8 @@ TEST_F(PackedTar, GivesNothingWhenItsCheckSumIsWrong)
         ZuPtr<ZuArchiveContext> const context = newContext();
         fs::path const target = folder / "target";
         EXPECT_EQ(statusOf([&] { extractAll(context, open(context, (folder / name).native()), target); }), status);
+        EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"numbers", status}, {"short", status}}));
+        EXPECT_FALSE(fs::exists(target / "numbers"));
 
         ZuPtr<ZuExtractArchiveFile> const reader = open(context, (folder / name).native());
         ZuArchiveItem* const item = reader->findItem(L"numbers", ZuItemFlag::file);
@@ -117,4 +119,23 @@ TEST_F(PackedTar, GivesNothingWhenItsCheckSumIsWrong)
         ZuPtr<ZuStream> const none = zuCreateMemoryStream(nullptr, 200'000);
         EXPECT_EQ(statusOf([&] { reader->extractToStream(context, item, none, 0); }), status) << name;
     }
+}
+
+// As after a broken download.
+TEST_F(PackedTar, GivesTheFilesInFrontOfACut)
+{
+    run("for i in 1 2 3 4 5 6 7; do head -c 30000 /dev/urandom > $i; done; tar czf a.tar.gz ?");
+    fs::resize_file(folder / "a.tar.gz", 200'000);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    fs::path const target = folder / "target";
+    EXPECT_NE(statusOf([&] { extractAll(context, open(context, (folder / "a.tar.gz").native()), target); }), 0U);
+    EXPECT_EQ(log->failures.size(), 1U);
+    EXPECT_TRUE(log->failures.contains("7"));
+    EXPECT_FALSE(fs::exists(target / "7"));
+    ZuPtr<ZuExtractArchiveFile> const reader = open(context, (folder / "a.tar.gz").native());
+    EXPECT_EQ(reader->extractFile(context, reader->findItem(L"3", ZuItemFlag::file), wide(folder / "one").c_str(),
+                                  nullptr, nullptr, nullptr, 0),
+              1U);
+    for (fs::path const& file : {target / "6", folder / "one/3"})
+        EXPECT_TRUE(readFile(file) == readFile(folder / file.filename())) << file;
 }

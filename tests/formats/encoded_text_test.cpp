@@ -60,6 +60,23 @@ TEST_F(EncodedText, ThatIsCutShortIsNotExtracted)
     }
 }
 
+// Its lines don't tell how long they are.
+TEST_F(EncodedText, InBase64MissesEachCharacter)
+{
+    std::string const whole = run("uuencode -m 91 91");
+    auto const isExtracted = [&](std::string const& text) {
+        writeFile(folder / "text", text);
+        return difference(extract("text", ZU_ARCHIVE_UU), {{"91", noise.substr(0, 91)}}).empty();
+    };
+    for (std::size_t at = whole.find('\n') + 1; at < whole.size() - 1; ++at) {
+        // Lines may have any length.
+        bool const joinsData = whole[at] == '\n' && whole[at + 1] != '=';
+        EXPECT_EQ(isExtracted(std::string(whole).erase(at, 1)), joinsData) << at;
+        EXPECT_FALSE(isExtracted(whole.substr(0, at))) << at;
+    }
+    EXPECT_TRUE(isExtracted(std::string(whole).replace(whole.find("===="), 4, "end")));
+}
+
 TEST_F(EncodedText, IsReadByOtherTools)
 {
     for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_UU, ZU_ARCHIVE_XX}) {

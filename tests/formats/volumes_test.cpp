@@ -53,6 +53,10 @@ TEST_F(Volumes, OfArjArchivesOpenAsOne)
         EXPECT_EQ(difference(extract("set.arj"), files), "");
         EXPECT_EQ(finder->requests, std::vector<unsigned>{1});
     }
+    // As DOS had them.
+    finder = nullptr;
+    run("mv elsewhere/* . && for f in set.a*; do mv $f $(echo $f | tr a-z A-Z); done");
+    EXPECT_EQ(difference(extract("SET.ARJ"), files), "");
 }
 
 TEST_F(Volumes, OfArjArchivesThatAreMissingFailTheirEntries)

@@ -180,6 +180,10 @@ TEST_F(KeyRings, BelieveOnlyTheKeyItself)
     changed = key;
     changed.insert(changed.begin() + rsaUserId, {otherName, sign(stranger, 0x13, {key[rsaKey], otherName})});
     EXPECT_EQ(judged(changed), untouched);
+    changed = key;
+    changed.insert(changed.begin() + rsaUserId, otherName);
+    EXPECT_EQ(judged(changed), untouched) << "a name that nobody has signed";
+    EXPECT_EQ(judged({key[rsaKey], key[rsaUserId]}), Judged{"Rivest signs encrypts"}) << "as older versions saved keys";
     // Nor does one that only claims to be the key's own.
     RawPacket forged = sign(stranger, 0x20, {key[rsaKey]});
     forged.body.replace(forged.body.find(bigEndian(stranger.getKeyId(), 8)), 8, bigEndian(owner.getKeyId(), 8));
@@ -332,7 +336,9 @@ TEST_F(KeyRings, LoseOnlyTheKeyThatTheyCantUse)
     EXPECT_EQ(judged(changed).size(), 4u);
     // Each subkey with each name would take more memory than there is.
     changed = both;
-    changed.insert(changed.begin() + rsaSubkey, 1000, {PgpTag::userId, "name"});
+    RawPackets const named = {{PgpTag::userId, "name"}, sign(owner, 0x13, {key[rsaKey], {PgpTag::userId, "name"}})};
+    for (int i = 0; i < 1000; ++i)
+        changed.insert(changed.begin() + rsaSubkey, named.begin(), named.end());
     EXPECT_EQ(judged(changed), others) << "too many certificates";
 
     std::string cut = openPgpFile("secret_keys.gpg");
@@ -340,31 +346,46 @@ TEST_F(KeyRings, LoseOnlyTheKeyThatTheyCantUse)
     EXPECT_EQ(statusOf([&] { load(cut); }), ZuStatus::invalidArgument);
 }
 
-TEST_F(KeyRings, AreSavedInStores)
+// Each certificate by itself, and as a key that others read, too: with its end, its use and its revocations.
+TEST_F(KeyRings, AreSavedInStoresWithAllThatIsKnownOfThem)
 {
-    auto keys = load(openPgpFile("public_keys.gpg"));
-    ZuPtr<CertStoreCollection> const store = CertStoreCollection::create(session, ZuStoreType::memory);
-    std::multiset<std::string> usable;
-    for (BaseCert* const found : keys) {
+    auto const describeAll = [](ZuCertificateStore& store) {
+        std::multiset<std::string> all;
+        for (auto const members = store.getIterator(0); ZuPtr<ZuCertificate> const found = members->next();)
+            all.insert(describe(*interfaceOf<BaseCert>(+found)));
+        return all;
+    };
+    // What the second name's signature says counts for the key.
+    RawPacket const name = {PgpTag::userId, "Second"};
+    RawPackets prolonged = key;
+    prolonged.insert(prolonged.begin() + rsaSubkey,
+                     {name, sign(owner, 0x13, {key[rsaKey], name}, "\x05\x09" + bigEndian(0x50000000, 4))});
+    auto const keys = load(openPgpFile("public_keys.gpg") + joined(prolonged));
+
+    ZuPtr<CertStoreCollection> store = CertStoreCollection::create(session, ZuStoreType::memory);
+    for (BaseCert* const found : keys)
         store->add(found, 0, nullptr);
-        if (!(found->check(0, nullptr) & (PgpTrustFlag::revoked | PgpTrustFlag::unbound)))
-            usable.insert(ownerOf(*found));
+    auto const before = describeAll(*store);
+    EXPECT_EQ(before.size(), keys.size());
+    for (int i = 0; i < 2; ++i) {
+        ZuBuffer saved;
+        saved.allocate(store->sizeMax(0));
+        ASSERT_EQ(store->save(saved, saved.size(), 0), saved.size());
+        store = CertStoreCollection::create(session, ZuStoreType::memory);
+        store->load(saved, saved.size(), 0);
+        EXPECT_EQ(describeAll(*store), before);
     }
-    ZuBuffer saved;
-    saved.allocate(store->sizeMax(0));
-    ASSERT_EQ(store->save(saved, saved.size(), 0), saved.size());
 
-    ZuPtr<CertStoreCollection> const back = CertStoreCollection::create(session, ZuStoreType::memory);
-    back->load(saved, saved.size(), 0);
-    std::multiset<std::string> loaded;
-    for (auto const members = back->getIterator(0); ZuPtr<ZuCertificate> const found = members->next();)
-        loaded.insert(ownerOf(*interfaceOf<BaseCert>(+found)));
-    EXPECT_EQ(loaded, usable);
-
+    std::vector<ZuPtr<BaseCert>> all = keys, back;
+    ZuBuffer payload;
+    unsigned int const size = zuSavePayload(all, payload);
+    EXPECT_EQ(zuLoadKeyRing(back, session, payload.bytes(), size, 0), keys.size());
+    TemporaryFolder const folder;
+    writeFile(folder / "saved", {reinterpret_cast<char const*>(payload.bytes()), size});
+    auto const listed = listedByGpg(folder / "saved");
+    EXPECT_EQ(std::set(listed.begin(), listed.end()), std::set(before.begin(), before.end()));
     std::vector<ZuPtr<BaseCert>> none;
-    EXPECT_EQ(statusOf([&] { zuSavePayload(none, saved); }), ZuStatus::invalidArgument);
-    unsigned int const size = zuSavePayload(keys, saved);
-    EXPECT_EQ(zuLoadKeyRing(none, session, saved.bytes(), size, 0), usable.size());
+    EXPECT_EQ(statusOf([&] { zuSavePayload(none, payload); }), ZuStatus::invalidArgument);
 }
 
 // What belongs to the user lies in folders of the test.

@@ -64,6 +64,8 @@ public:
             text += result == 0 ? "good. " : "bad. ";
         else if (kind == ZU_PROGRESS_SIGNER_STATUS)
             text += "faulty key, ";
+        else if (kind == ZU_PROGRESS_NOT_SIGNED)
+            text += "not signed. ";
         return 0;
     }
 };

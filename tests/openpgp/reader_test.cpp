@@ -227,6 +227,9 @@ TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
         {"one of other line ends",
          {announcedText, announced, linesAsText, ofLines},
          "unknown signer. bad. unknown signer. bad. "},
+        {"its own, announced as one of text: the lines come out with other ends",
+         {announcedText, linesAsText, ofLines},
+         "unknown signer. bad. "},
         {"one of a name", {announced, nameAsText, ofName}, "unknown signer. bad. "},
         {"one of a name, in front", {ofName, nameAsText}, "unknown signer. bad. "},
         {"one of another version", {announced, literal(hashed + '\x04'), older}, "unknown signer. bad. "},
@@ -250,6 +253,43 @@ TEST_F(PgpMessages, AskOnceForAKeyWithSeveralNames)
     ASSERT_EQ(gpg("-e -r rsa -o notes.gpg notes.txt").status, 0);
     EXPECT_EQ(statusOf([&] { open("notes.gpg"); }), PgpStatus::notDecrypted);
     EXPECT_EQ(keyUser->asked.size(), 1u);
+}
+
+std::string repeated(std::string const& packet, unsigned int times)
+{
+    std::string all;
+    while (times-- > 0)
+        all += packet;
+    return all;
+}
+
+// A small message can name any number of keys and passphrases: neither the processor nor the user goes on for ever.
+TEST_F(PgpMessages, AreGivenUpWhenNoKeyFits)
+{
+    useKeys();
+    writeFile(folder / "notes.txt", "text");
+    ASSERT_EQ(gpg("-e --hidden-recipient rsa -o notes.gpg notes.txt").status, 0);
+    std::string const message = readFile(folder / "notes.gpg");
+    // For somebody else whom it doesn't name.
+    std::string const hidden = "\xC1\x0E\x03" + std::string(8, '\0') + bytesOfHex("010010ff01");
+    for (auto const& [others, status] : {std::pair(100U, 0U), std::pair(5000U, PgpStatus::notDecrypted)}) {
+        writeFile(folder / "hidden.gpg", repeated(hidden, others) + message);
+        keyUser->answers.assign(3, "secret");
+        EXPECT_EQ(statusOf([&] { open("hidden.gpg"); }), status) << others;
+    }
+    setKeys(keysOf(session, openPgpFile("secret_keys.gpg")));
+    keyUser->answers.clear();
+    keyUser->asked.clear();
+    EXPECT_EQ(statusOf([&] { open("hidden.gpg"); }), PgpStatus::notDecrypted);
+    EXPECT_EQ(keyUser->asked.size(), 2U) << "once for each key that can decrypt it";
+
+    ASSERT_EQ(gpg("-c -o notes.gpg notes.txt").status, 0);
+    std::string const secret = readFile(folder / "notes.gpg");
+    std::string const packet = secret.substr(0, secret.find('\xD2'));
+    writeFile(folder / "notes.gpg", repeated(packet, 300) + secret);
+    user->answers.assign(300, "wrong");
+    EXPECT_EQ(statusOf([&] { open("notes.gpg"); }), PgpStatus::notDecrypted);
+    EXPECT_LE(user->asked, 10U);
 }
 
 TEST_F(PgpMessages, ArriveThroughPipes)
@@ -314,12 +354,6 @@ TEST_F(PgpMessages, AreRefusedWhenTheyMakeNoSense)
                                 "41";
     auto const announced = [](std::string const& type) { return "c40d03" + type + "0801" + "0000000000000000" + "01"; };
     auto const signature = [](std::string const& type) { return "c21404" + type + "0108" + std::string(32, '0'); };
-    auto const repeated = [](std::string const& packet, unsigned int times) {
-        std::string all;
-        while (times-- > 0)
-            all += packet;
-        return all;
-    };
     HandMade const cases[] = {
         {"one literal packet", textOf(literal), 0},
         {"a marker first", textOf("ca03504750" + literal), 0},

@@ -1,4 +1,6 @@
+#include "crypto/test_certificates.h"
 #include "helpers/full_disk.h"
+#include "helpers/hex.h"
 #include "openpgp/message_fixture.h"
 
 #include <Brimcore/archive/delay_archive.h>
@@ -174,11 +176,12 @@ TEST_F(WrittenMessages, OpenForNobodyElse)
     };
     constexpr unsigned int anyCertificate = 32;
     // Key ids of the packets in front of the encrypted data, or the status.
-    auto const recipientsOf = [&](std::vector<ZuPtr<PGPCert>> const& members) {
+    auto const recipientsOf = [&](std::vector<ZuPtr<BaseCert>> const& members) {
         ZuPtr<CertStoreCollection> const store = CertStoreCollection::create(session, anyCertificate);
-        for (PGPCert* const member : members)
+        for (BaseCert* const member : members)
             store->add(member, 0, nullptr);
         user->recipients = store;
+        std::filesystem::remove(folder / "message.gpg");
         std::vector<std::string> ids;
         if (unsigned int const status = statusOf([&] { writeText(options(passphraseWanted | keysWanted)); })) {
             EXPECT_FALSE(std::filesystem::exists(folder / "message.gpg"));
@@ -203,11 +206,48 @@ TEST_F(WrittenMessages, OpenForNobodyElse)
     EXPECT_EQ(recipientsOf({markedCopy(PgpTrustFlag::revoked), keys[rsaSubkey]}), Ids{rsa}) << "an old key";
     EXPECT_EQ(recipientsOf({keys[rsaSubkey], markedCopy(PgpTrustFlag::revoked, elgamalSubkey)}), nobody)
         << "one of two would lose it";
+    EXPECT_EQ(recipientsOf({keys[rsaSubkey], keys[dsaKey]}), nobody) << "he only has a key to sign with";
     EXPECT_EQ(recipientsOf({}), nobody);
+    auto const withCertificateFor = [&](char const* address) {
+        return recipientsOf(
+            {keys[rsaSubkey], makeCertificate({.subject = {{NID_pkcs9_emailAddress, address}}}).object()});
+    };
+    EXPECT_EQ(withCertificateFor("somebody@example.org"), nobody) << "X.509";
+    EXPECT_EQ(withCertificateFor("RSA@example.org"), Ids{rsa}) << "he has an OpenPGP key as well";
     user->recipients = nullptr;
     EXPECT_EQ(statusOf([&] { writeText(options(passphraseWanted)); }), ZuStatus::cancelled);
     context->setPasswordListener(nullptr);
     EXPECT_EQ(statusOf([&] { writeText(options(passphraseWanted)); }), ZuStatus::missingObject);
+}
+
+// Who wants a signature gets one that others believe, or hears that there is none.
+TEST_F(WrittenMessages, ArentSignedWithKeysThatMustNotSign)
+{
+    writeFile(folder / "notes.txt", "text");
+    keyUser->answers = {"secret"};
+    auto const written = [&](ZuCertificate* signer) {
+        std::filesystem::remove(folder / "message.gpg");
+        signatures->text.clear();
+        ZuPtr<ZuArchiveOptions> const wanted = options(0);
+        wanted->addSignature(signer, ZU_HASH_SHA256, nullptr, 0);
+        unsigned int const status = statusOf([&] { write("message.gpg", {"notes.txt"}, wanted); });
+        EXPECT_EQ(std::filesystem::exists(folder / "message.gpg"), status == 0);
+        return signatures->text + std::to_string(status);
+    };
+    std::string const refused = "not signed. " + std::to_string(ZuStatus::notSigned);
+    auto const changedKey = [&] { return keysOf(session, openPgpFile("secret_keys.gpg"))[rsaKey]; };
+    EXPECT_EQ(written(changedKey()), "0");
+    ZuPtr<PGPCert> const revoked = changedKey();
+    revoked->setTrustFlags(PgpTrustFlag::revoked, 0);
+    EXPECT_EQ(written(revoked), refused);
+    // The flags of a key to certify others with, and the end of one that was good for a minute.
+    for (char const* const said : {"041301080003021b01", "04130108000605090000003c"}) {
+        ZuPtr<PGPCert> const changed = changedKey();
+        changed->addPacket(session, packetObject({PgpTag::signature, bytesOfHex(said)}), true);
+        EXPECT_EQ(written(changed), refused) << said;
+    }
+    EXPECT_EQ(written(makeCertificate({.subject = {{NID_commonName, "alice"}}}).object(true)), "not signed. 0")
+        << "X.509 certificates sign other archives";
 }
 
 // The end of each layer comes last of all, and is as easily lost as any other part.

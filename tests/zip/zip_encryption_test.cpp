@@ -165,19 +165,22 @@ TEST_F(ZipTest, ItemsAreEncryptedForTheirOwnRecipients)
     TestCertificate const other = makeCertificate({.subject = {{NID_commonName, "other"}}, .serial = 2});
     zuCreateCertificateStore(session, ZuStoreType::ownKeys, nullptr)->add(me.object(true), 6, nullptr);
 
-    ZuPtr<ZuArchiveContext> const context = zuCreateArchiveContext(session);
-    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
-    for (auto const& [name, recipient] : {std::pair("mine", &me), {"not mine", &other}, {"mine, too", &me}}) {
-        ZuPtr<ZuCertificateStore> const recipients = zuCreateCertificateStore(session, ZuStoreType::memory, nullptr);
-        recipients->add(recipient->object(), 6, nullptr);
-        ZuPtr<ZuItemOptions> const options = itemOptions(ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256,
-                                                         ZuEncryptFlag::certificates | ZuEncryptFlag::simplePadding);
-        options->setRecipientList(recipients);
-        add(context, writer, wideFromNative(name), name, options);
+    // Nobody to ask, and somebody who names neither a password nor anybody else.
+    for (ZuPtr<ZuArchiveContext> const& context : {zuCreateArchiveContext(session), newContext({})}) {
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        for (auto const& [name, recipient] : {std::pair("mine", &me), {"not mine", &other}, {"mine, too", &me}}) {
+            ZuPtr<ZuCertificateStore> const recipients =
+                zuCreateCertificateStore(session, ZuStoreType::memory, nullptr);
+            recipients->add(recipient->object(), 6, nullptr);
+            ZuPtr<ZuItemOptions> const options = itemOptions(
+                ZU_METHOD_DEFLATE, ZU_ENCRYPT_AES_256, ZuEncryptFlag::certificates | ZuEncryptFlag::simplePadding);
+            options->setRecipientList(recipients);
+            add(context, writer, wideFromNative(name), name, options);
+        }
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        EXPECT_EQ(readAll(zuCreateArchiveContext(session)), (Files{{"mine", "mine"}, {"mine, too", "mine, too"}}));
+        EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"not mine", ZuStatus::certificateNeeded}}));
     }
-    ASSERT_TRUE(writer->saveFile(context, 0));
-    EXPECT_EQ(readAll(zuCreateArchiveContext(session)), (Files{{"mine", "mine"}, {"mine, too", "mine, too"}}));
-    EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"not mine", ZuStatus::certificateNeeded}}));
 }
 
 TEST_F(ZipTest, EitherTheKeyOrThePasswordOpensAnItem)
@@ -218,6 +221,37 @@ TEST_F(ZipTest, EitherTheKeyOrThePasswordOpensAnItem)
     ASSERT_TRUE(hidden->saveFile(another, 0));
     EXPECT_EQ(difference(readAll(newContext({})), files), "");
     EXPECT_EQ(difference(readAll(newContext()), files), "");
+}
+
+// In one context the listener is asked once, and the answer holds for names as for data.
+TEST_F(ZipTest, DirectoryIsEncryptedLikeEarlierItems)
+{
+    ::setenv("XDG_DATA_HOME", folder.path().c_str(), 1);
+    session->setKeyPasswordListener(makeObject<PasswordAnswers>(std::vector<std::string>{password}));
+    TestCertificate const me = makeCertificate({.subject = {{NID_commonName, "me"}}});
+    zuCreateCertificateStore(session, ZuStoreType::ownKeys, nullptr)->add(me.object(true), 6, nullptr);
+    constexpr unsigned int either =
+        ZuEncryptFlag::password | ZuEncryptFlag::certificates | ZuEncryptFlag::simplePadding;
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<PasswordAnswers> const asked = answers;
+    asked->recipients = zuCreateCertificateStore(session, ZuStoreType::memory, nullptr);
+    asked->recipients->add(me.object(), 6, nullptr);
+    ZuPtr<ZuArchiveOptions> const hidingNames = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    interfaceOf<ZuArchiveOptionsCD>(static_cast<ZuArchiveOptions*>(hidingNames))
+        ->setEncryptMethod(ZU_ENCRYPT_AES_256, 256, either);
+    for (ZuArchiveOptions* const options : {static_cast<ZuArchiveOptions*>(nullptr), +hidingNames, +hidingNames}) {
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+        add(context, writer, L"secret name", "content", itemOptions(ZU_METHOD_STORE, ZU_ENCRYPT_AES_256, either));
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        EXPECT_EQ(readFile(archive).find("content"), std::string::npos);
+        EXPECT_EQ(readFile(archive).find("secret name") == std::string::npos, options != nullptr);
+        for (ZuPtr<ZuArchiveContext> const& reading : {newContext({}), newContext()})
+            EXPECT_EQ(difference(readAll(reading), {{"secret name", "content"}}), "");
+        ZuPtr<ZuExtractArchiveFile> const reader =
+            zuOpenArchiveFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        EXPECT_EQ(interfaceOf<ZuZipExtractArchive>(&*reader)->getRecipientList() != nullptr, options != nullptr);
+    }
+    EXPECT_EQ(asked->requests.size(), 1U);
 }
 
 // Whoever could read the names before an archive was edited can do so afterwards, and everybody sees who that is.

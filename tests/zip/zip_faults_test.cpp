@@ -110,6 +110,7 @@ TEST_F(ZipFaults, OldCommentsSurviveACopy)
     python("import zipfile\n"
            "with zipfile.ZipFile('source.zip', 'w') as z:\n"
            "    i = zipfile.ZipInfo('caf_')\n"
+           "    i.create_system = 0\n"
            "    i.comment = z.comment = b'\\x82' * 40000\n"
            "    z.writestr(i, b'x')\n"
            "bytes = open('source.zip', 'rb').read().replace(b'caf_', b'caf\\x82')\n"

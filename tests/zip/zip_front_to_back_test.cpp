@@ -114,16 +114,19 @@ TEST_F(ZipFrontToBack, OwnArchivesAreRead)
     for (ZU_ENCRYPT_METHOD const encryption : {ZU_ENCRYPT_NONE, ZU_ENCRYPT_TRADITIONAL, ZU_ENCRYPT_AES_256}) {
         for (ZU_COMPRESS_METHOD const method : {ZU_METHOD_STORE, ZU_METHOD_DEFLATE, ZU_METHOD_BZIP2, ZU_METHOD_LZMA}) {
             SCOPED_TRACE(testing::Message() << encryption << ' ' << method);
+            // LZMA data without their end mark could only be read by their size, which isn't known yet.
+            ZuPtr<ZuItemOptions> const options = itemOptions(method, encryption);
+            options->setCompressMethod(method, 0, 1);
             ZuPtr<PipeStream> const output = makeObject<PipeStream>("");
             context = newContext();
             ZuPtr<ZuCreateArchive> const piped =
                 zuCreateArchiveStream(session, context, output, ZU_ARCHIVE_ZIP, streamed);
             for (auto const& [name, content] : files)
-                add(context, piped, wideFromNative(name), content, itemOptions(method, encryption));
+                add(context, piped, wideFromNative(name), content, options);
             // Nothing comes, which isn't known before.
             ZuStat stat(L"nothing", ZuStatField::name);
             ZuPtr<ZuStream> out;
-            piped->addItemBegin(context, stat, nullptr, out, itemOptions(method, encryption));
+            piped->addItemBegin(context, stat, nullptr, out, options);
             piped->addItemEnd(context, true);
             piped->save(context);
 

@@ -299,7 +299,8 @@ TEST(ZipArchiveItem, NumbersOutOfRangeDontBecomeOthers)
         EXPECT_EQ(item->getDate(ZU_DATE_MODIFY).getStdTime64(), stored.getStdTime64());
         ZuStat read;
         item->getStat(read, 0, nullptr);
-        EXPECT_EQ(read.getUserID(), 65'534U);
+        EXPECT_FALSE(read.knows(ZuStatField::userId));
+        EXPECT_TRUE(read.knows(ZuStatField::groupId));
     }
 }
 

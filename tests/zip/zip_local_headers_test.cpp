@@ -202,4 +202,21 @@ TEST_F(ZipLocalHeaders, ArchiveInsideACutOneDoesntReplaceIt)
     }
 }
 
+// Each of them would have a name of its own that takes the rest of the archive.
+TEST_F(ZipLocalHeaders, MayNotAllLieInEachOther)
+{
+    constexpr unsigned int headerSize = 30, headerCount = 10'000;
+
+    std::string const header = "PK\3\4\n" + std::string(21, '\1') + "\xFF\xFF" + std::string(2, '\0');
+    ASSERT_EQ(header.size(), headerSize);
+    std::string content;
+    for (unsigned int i = 0; i < headerCount; ++i)
+        content += header;
+    writeFile(archive, content);
+    ZuPtr<ZuExtractArchiveFile> const reader =
+        zuOpenArchiveFile(session, newContext(), wide(archive).c_str(), ZU_ARCHIVE_ZIP_LOCAL, nullptr);
+    EXPECT_EQ(interfaceOf<ExtractArchive>(static_cast<ZuExtractArchiveFile*>(reader))->getLoadStatus(), 1101);
+    EXPECT_LT(reader->itemCount(ZuItemFlag::any, true), 100u);
+}
+
 } // namespace

@@ -66,6 +66,29 @@ TEST_F(ZipMethods, PackTheNextFileAsTheFirst)
                 data.substr(entrySize + behindName, entrySize - behindName));
 }
 
+// There they would be in clear text, and might not fit.
+TEST_F(ZipMethods, LeaveNoDataInTheTemporaryFolder)
+{
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setTempPath(L"/no/such/folder");
+    std::string const content = compressible(3'000'000);
+    for (ZU_COMPRESS_METHOD const method : {ZU_METHOD_DEFLATE, ZU_METHOD_BZIP2, ZU_METHOD_LZMA, ZU_METHOD_PPMD}) {
+        SCOPED_TRACE(method);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+        ZuPtr<ZuItemOptions> const encrypted = itemOptions(method, ZU_ENCRYPT_AES_256);
+        add(context, writer, L"whole", content, encrypted);
+        ZuStat stat = fileStat(L"in pieces", 0);
+        ZuPtr<ZuStream> out;
+        writer->addItemBegin(context, stat, nullptr, out, encrypted);
+        for (std::size_t at = 0; at < content.size(); at += 10'000)
+            out->write(&content[at], 10'000);
+        writer->addItemEnd(context, true);
+        ASSERT_TRUE(writer->saveFile(context, 0));
+        EXPECT_EQ(difference(readAll(newContext()), {{"whole", content}, {"in pieces", content}}), "");
+    }
+}
+
 TEST_F(ZipMethods, PackedElsewhereOpenHere)
 {
     TemporaryFolder const source;

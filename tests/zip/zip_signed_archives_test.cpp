@@ -285,6 +285,32 @@ TEST_F(SignedArchives, ItemsCanBeSignedWhileTheArchiveIsOpen)
     EXPECT_EQ(extract("text"), "21=0 22=0 20(root)=0 ");
 }
 
+TEST_F(SignedArchives, AreGenuineOnlyAsTheyWereSigned)
+{
+    write(signedBy(anna), files, itemOptions());
+    context = newContext();
+    ZuPtr<ZuDelayArchive> const edited =
+        zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+    auto const isGenuine = [&] {
+        auto* const zip = interfaceOf<ZuZipExtractArchive>(&*edited);
+        ZuCertificate* signer = nullptr;
+        bool const good = zip->getZuDSInfo(&signer);
+        EXPECT_EQ(signer != nullptr, good);
+        EXPECT_EQ(zip->getAuthMethod(), good ? signDirectory : 0);
+        return good;
+    };
+    EXPECT_TRUE(isGenuine());
+    ZuArchiveItem* const text = edited->findItem(L"text", ZuItemFlag::file);
+    edited->modifyItemFlags(context, text, ZuItemFlag::deleted, 0, false);
+    EXPECT_FALSE(isGenuine());
+    edited->modifyItemFlags(context, text, 0, ZuItemFlag::deleted, false);
+    EXPECT_TRUE(isGenuine());
+    edited->renameItem(context, text, nullptr, L"other");
+    EXPECT_FALSE(isGenuine());
+    edited->save(context, nullptr, nullptr, signedBy(anna), nullptr, ZU_SORT_NONE);
+    EXPECT_TRUE(isGenuine());
+}
+
 // Without an end there are the local headers; what stands in the directory counts as far as it is there.
 TEST_F(SignedArchives, ItemsAreCheckedWithoutTheEndRecords)
 {

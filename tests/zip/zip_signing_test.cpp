@@ -230,6 +230,45 @@ TEST_F(ZipSigning, CopiesKeepTheirSignaturesAndGetNewOnes)
     }
 }
 
+// Not even when the archive says that it was checked already.
+TEST_F(ZipSigning, ForgedSignaturesDontKeepItemsFromBeingSigned)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    std::filesystem::path const target = archive, old = folder / "old.zip";
+    archive = old;
+    write(nullptr, {{"text", compressible(50'000)}}, signedBy({{annaSigns, ZU_HASH_SHA256}}));
+    archive = target;
+    std::string forged = readFile(old);
+    std::size_t const record = forged.find("\x15\0"s, forged.find("PK\1\2")) + 4;
+    forged[record + 1] = 1;
+    forged[record + 200] ^= 1;
+    writeFile(old, forged);
+
+    std::string const anna = "21=0 22=40 20(Anna)=0 ", bert = "21=0 22=40 20(Bert)=0 ";
+    for (unsigned short const copy : {0, +ZuItemOption::compressCopies}) {
+        for (auto const& [signer, signers] :
+             {std::pair(annaSigns, anna), std::pair(bertSigns, "21=1105 22=40 20(Anna)=0 " + bert)}) {
+            ZuPtr<ZuExtractArchiveFile> const source =
+                zuOpenArchiveFile(session, context, wide(old).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+            unsigned short status = 0;
+            interfaceOf<ZuSignatureList>(source->getItem(0, ZuItemFlag::any))->getSignature(0, nullptr, &status);
+            EXPECT_EQ(status, 0);
+            ZuPtr<ZuCreateArchiveFile> const copies = newArchive(context, archiveOptions(signEverything, signer));
+            ZuPtr<ZuItemOptions> const options = itemOptions();
+            options->setOptionFlags(copy);
+            copies->addExistingItem(context, source, source->getItem(0, ZuItemFlag::any), nullptr, nullptr, options);
+            ASSERT_TRUE(copies->saveFile(context, 0));
+            ZuPtr<ZuExtractArchiveFile> const reader =
+                zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+            signing->text.clear();
+            reader->extractToStream(context, reader->getItem(0, ZuItemFlag::any), makeObject<TestStream>(),
+                                    ZuExtractFlag::verify);
+            EXPECT_EQ(signing->text, signers) << copy;
+            std::filesystem::remove(archive);
+        }
+    }
+}
+
 // Some items come out, some can't be signed.
 TEST_F(ZipSigning, NothingStaysOfAnArchiveWithUnsignedItemsWhereAllMustBeSigned)
 {
@@ -365,6 +404,20 @@ TEST_F(ZipSigning, TimestampsAreGotWhileTheArchiveIsSaved)
         std::filesystem::remove(archive);
     }
     fetchTimeout = 0;
+}
+
+TEST_F(ZipSigning, NobodyHasToWaitForATimestamp)
+{
+    ScriptedServer const silent({"silence"});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    signing->isImpatient = true;
+    ZuPtr<ZuArchiveOptions> const options = archiveOptions(signEverything, annaSigns);
+    interfaceOf<ZuArchiveOptions2>(&*options)->setTimestampURL(
+        (L"http://127.0.0.1:" + wideFromNative(silent.port) + L"/").c_str());
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+    add(context, writer, L"text", "content", itemOptions());
+    EXPECT_EQ(statusOf([&] { writer->saveFile(context, 0); }), 4);
+    EXPECT_FALSE(std::filesystem::exists(archive));
 }
 
 // The second save takes its items from the archive that the first one made.

@@ -105,6 +105,7 @@ protected:
     // True when the archive was finished all the same.
     bool leavesAllOrNothing(ZuArchiveContext* context)
     {
+        std::filesystem::remove(archive);
         try {
             write(context);
         } catch (ZuException const&) {

@@ -14,6 +14,7 @@
 #include <map>
 
 class LinkMapMap;
+class ReplacedFile;
 
 // The addFlags of addItemEx.
 namespace ZuWriterAdd {
@@ -81,12 +82,21 @@ public:
     // An item's data with the line ends that the options ask for.
     ZuPtr<ZuStream> getTranslateStream(ZuArchiveContext* context, ZuStream* data, ZuItemOptions* options);
 
+    // Whether a hard link of the source becomes a file of its own: few other programs know them in the format.
+    bool copiesLinkedFiles(ZuExtractArchive& source, ZuItemOptions& options);
+
     unsigned int getInsertFlags() const { return insertFlags_; }
     void setInsertFlags(unsigned int flags) { insertFlags_ = flags; }
     // False once the archive was given up.
     bool hasOutput() const { return stream_; }
+    // Before the first item. The output lies beside the file then.
+    void setReplacedFile(std::shared_ptr<ReplacedFile> file) { replaced_ = std::move(file); }
     // For an archive inside another one, to know the file in which both end.
-    void takeOutputOf(CreateArchive const& outer) { output_ = outer.output_; }
+    void takeOutputOf(CreateArchive const& outer)
+    {
+        output_ = outer.output_;
+        replaced_ = outer.replaced_;
+    }
     // Set for the wrapper of a compound archive: its one item isn't worth a report of its own.
     void setNestedOuter(bool nested) { nestedOuter_ = nested; }
 
@@ -104,6 +114,7 @@ protected:
 
 private:
     bool isOutput(ZuExtraStat::Info const& file) const;
+    void finishFile(FileStream& file, ZuStat const& stat);
 
     ZuArchiveItem* copyHardLink(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* link,
                                 ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options);
@@ -118,6 +129,7 @@ private:
     };
     std::map<ZuArchiveItem*, CopiedFile> copiedFiles_;
     ZuExtraStat::Info output_{};
+    std::shared_ptr<ReplacedFile> replaced_;
     // Where the archive begins in its file.
     unsigned long long outputStart_ = 0;
 };

@@ -7,6 +7,7 @@
 #include <Brimcore/crypto/certificate_store.h>
 #include <Brimcore/foundation/stream.h>
 
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -97,6 +98,8 @@ class SignatureReport {
 public:
     // Tells the listeners whether it is genuine; nothing when nobody signed it.
     virtual void reportZuDSStatus(ZuArchiveContext* context) = 0;
+    // An editable archive tells by this whether it still is what was signed. Empty once it lets go of the reader.
+    virtual void setChangeCheck(std::function<bool()> isChanged) = 0;
 
 protected:
     ~SignatureReport() = default;

@@ -32,6 +32,10 @@ public:
     unsigned int getStat(ZuStat* stat) override;
     bool reserve(unsigned int size, unsigned int flags) override;
 
+    // How many data will be written, as far as anybody knows: codecs that have only copyFrom take them piece by piece
+    // from then on.
+    virtual void expectData(unsigned long long /*size*/) {}
+
     // Leaves the data unfinished, without writing any more of them. reset puts the codec to use again.
     void letGo() { CompressStream::close(); }
 

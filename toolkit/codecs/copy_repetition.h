@@ -27,9 +27,12 @@ inline void storeWord(std::uint8_t* to, std::uint64_t word)
                                                   unsigned length)
 {
     std::uint8_t* const end = to + length;
-    if (distance >= 8) {
-        for (int i = 0; i < 5; ++i)
-            storeWord(to + 8 * i, loadWord(from + 8 * i));
+    if (distance >= 8) [[likely]] {
+        storeWord(to, loadWord(from));
+        storeWord(to + 8, loadWord(from + 8));
+        storeWord(to + 16, loadWord(from + 16));
+        storeWord(to + 24, loadWord(from + 24));
+        storeWord(to + 32, loadWord(from + 32));
         if (length > 40) [[unlikely]]
             for (to += 40, from += 40; to < end; to += 8, from += 8)
                 storeWord(to, loadWord(from));

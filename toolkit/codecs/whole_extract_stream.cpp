@@ -9,16 +9,18 @@ void WholeExtractStream::copyTo(ZuStream* target, unsigned long long, unsigned l
                                 unsigned long long* bytesWritten)
 {
     requireOpen();
-    target_ = target;
-    inputDone_ = false;
-    if (unsigned int const status = extractAll())
-        keepFailure([&] { throw ZuException(status); });
-    throwKeptFailure();
-    isOver_ = true;
+    unsigned long long const readBefore = compressBytes_, writtenBefore = normalBytes_;
+    if (!isOver_) {
+        target_ = target;
+        if (unsigned int const status = extractAll())
+            keepFailure([&] { throw ZuException(status); });
+        throwKeptFailure();
+        isOver_ = true;
+    }
     if (bytesRead)
-        *bytesRead = compressBytes_;
+        *bytesRead = compressBytes_ - readBefore;
     if (bytesWritten)
-        *bytesWritten = normalBytes_;
+        *bytesWritten = normalBytes_ - writtenBefore;
 }
 
 unsigned int WholeExtractStream::getStat(ZuStat* stat)

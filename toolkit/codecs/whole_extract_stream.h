@@ -7,7 +7,8 @@
 class WholeExtractStream : public CompressStream {
 public:
     unsigned int read(void* buffer, unsigned int size) override;
-    // Extracts all that is left, whatever size it is given. Without a target the bytes are only counted.
+    // Extracts all that is left, whatever size it is given; nothing the next time. Without a target the bytes are only
+    // counted.
     void copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
                 unsigned long long* bytesWritten) override;
     unsigned int getStat(ZuStat* stat) override;

@@ -66,7 +66,8 @@ extern BRIMCORE_API int fetchRestartCalls;
 // Whether standard error gets a trace. It never shows passwords.
 extern BRIMCORE_API int fetchDebug;
 
-// Asked for a user and password when a server wants them; answers 0 once it has put them into the record.
+// Asked for a user and password when a server wants them; answers 0 once it has put them into the record. Archives that
+// are saved on several threads may ask at the same time, for their time-stamps.
 extern BRIMCORE_API int (*fetchAuthMethod)(fetch_url*);
 // Get every FTP command, without the password, and every final reply.
 extern BRIMCORE_API void (*_ftp_print_cmd)(char const*);

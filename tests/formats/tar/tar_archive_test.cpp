@@ -33,6 +33,7 @@ TEST_F(TarArchive, HoldsWhatOtherToolsPutIn)
     expectRead(full, "tar cf " + tar + " --format=gnu .");
     expectRead(full, "tar cf " + tar + " --format=oldgnu *");
     expectRead(full, "tar cf " + tar + " --format=posix .");
+    expectRead(simple, "tar cf " + tar + " --format=posix --pax-option=comment=global .");
     expectRead(full, "bsdtar cf " + tar + " --format=pax .");
     expectRead(full, "bsdtar cf " + tar + " --format=gnutar .");
     expectRead(full, python("GNU_FORMAT"));

@@ -136,16 +136,27 @@ TEST(TarHeaders, TakeWhatStandsInFrontOfThem)
         EXPECT_EQ(item->getStreamOffset(0), archive.size());
     }
 
-    // A name can't bring in a record of its own.
-    ZuPtr<TarArchiveItem> const item =
-        read(extension('x', "24 path=a\n12 size=999\nb\n15 uid=3000000\n18 mtime=-86400.5\n") +
-             header({{257, ustar}, {124, "00000000007"}}));
-    EXPECT_EQ(nameOf(*item), "a\n12 size=999\nb");
-    EXPECT_EQ(item->getSize(), 7U);
-    ZuStat stat;
-    item->getStat(stat, 0, nullptr);
-    EXPECT_EQ(stat.getUserID(), 3000000U);
-    EXPECT_EQ(item->getDate(ZU_DATE_MODIFY).getStdTime64(), -86400);
+    // A name can't bring in a record of its own. Solaris has a type of its own.
+    for (char const type : {'x', 'X'}) {
+        ZuPtr<TarArchiveItem> const item =
+            read(extension(type, "24 path=a\n12 size=999\nb\n15 uid=3000000\n18 mtime=-86400.5\n") +
+                 header({{257, ustar}, {124, "00000000007"}}));
+        EXPECT_EQ(nameOf(*item), "a\n12 size=999\nb");
+        EXPECT_EQ(item->getSize(), 7U);
+        ZuStat stat;
+        item->getStat(stat, 0, nullptr);
+        EXPECT_EQ(stat.getUserID(), 3000000U);
+        EXPECT_EQ(item->getDate(ZU_DATE_MODIFY).getStdTime64(), -86400);
+    }
+}
+
+TEST(TarHeaders, OfTheWholeArchiveAreNoEntry)
+{
+    std::string const global = extension('g', "52 comment=2ad65f2b0c3a7c5a1d3e8f0b9c6d4e1f0a2b3c4d\n");
+    std::string const twice = global + global;
+    EXPECT_EQ(nameOf(*read(twice + header({}))), "name");
+    for (std::string archive : {twice, twice + std::string(1024, 0)})
+        EXPECT_FALSE(TarArchiveItem::create()->readHeader(streamOver(archive)));
 }
 
 TEST(TarHeaders, MeanWhatTheirToolsMeant)
@@ -222,6 +233,8 @@ TEST(TarHeaders, HaveRoomForNamesAsTheirFormAllows)
             ZuPtr<TarArchiveItem> const again = read(text);
             EXPECT_EQ(nameOf(*again), name) << variant;
             EXPECT_EQ(linkOf(*again), linkName) << variant;
+            // Other tools stop at types that POSIX doesn't know.
+            EXPECT_EQ(text[156] == 'x', variant == ZU_ARCHIVE_TAR_7 && expected > 1) << name;
         }
     }
 }

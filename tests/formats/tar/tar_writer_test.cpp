@@ -93,6 +93,49 @@ TEST_F(TarWriter, KeepsAPipeInStep)
     EXPECT_EQ(list(), "600 same\n600 grown\n3000000 unknown\n3000 shrunk\n3000 unreadable\n3000 unwanted\n5 last\n");
 }
 
+// What comes behind the cut, as in a log that is begun anew, doesn't belong to what was read before.
+TEST_F(TarWriter, LeavesOutAFileThatIsCutMeanwhile)
+{
+    class Cutter : public ExtractionLog {
+    public:
+        explicit Cutter(std::filesystem::path file) : file_(std::move(file)) {}
+        unsigned int result = 0;
+
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            if (kind == ZU_PROGRESS_ADD_ITEM)
+                std::filesystem::resize_file(file_, 1000);
+            return 0;
+        }
+        unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                 unsigned int status) override
+        {
+            result = kind == ZU_PROGRESS_ADD_FILE ? status : result;
+            return 0;
+        }
+
+    private:
+        std::filesystem::path const file_;
+    };
+    struct {
+        ZU_ARCHIVE_TYPE type;
+        unsigned int flags;
+    } const cases[] = {{ZU_ARCHIVE_TAR, 0}, {ZU_ARCHIVE_TAR, ZuArchiveOption::sequential}, {ZU_ARCHIVE_ZIP, 0}};
+    for (auto const& [type, flags] : cases) {
+        writeFile(folder / "log", std::string(200'000, 'x'));
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(type);
+        options->setFlags(flags);
+        ZuPtr<ZuArchiveContext> const own = newContext();
+        ZuPtr<Cutter> const cutter = makeObject<Cutter>(folder / "log");
+        own->addProgressListener(cutter);
+        ZuPtr<ZuCreateArchiveFile> const writer = newTar(own, type, options);
+        EXPECT_FALSE(writer->addFile(own, wide(folder / "log").c_str(), nullptr, nullptr, nullptr, nullptr, 0));
+        EXPECT_EQ(cutter->result, ZuStatus::missingData) << type << ' ' << flags;
+        EXPECT_EQ(writer->itemCount(ZuItemFlag::any, true), 0U);
+    }
+}
+
 TEST_F(TarWriter, LeavesNothingOfAnArchiveThatFailed)
 {
     ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_TAR);

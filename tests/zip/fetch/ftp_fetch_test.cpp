@@ -1,8 +1,11 @@
 #include "python_server.h"
+#include "scripted_server.h"
+#include "setting.h"
 
 #include "helpers/temporary_folder.h"
 #include "zip/fetch/ftp.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -55,6 +58,41 @@ TEST(FtpFetch, MakesFoldersForUploadsOnly)
         EXPECT_EQ(std::fclose(stream), 0);
     }
     EXPECT_EQ(std::filesystem::file_size(folder.path() / "new/folder/file"), 10u);
+}
+
+TEST(FtpFetch, FindsOnlyWhatIsThere)
+{
+    TemporaryFolder const folder;
+    std::filesystem::create_directory(folder.path() / "folder");
+    std::ofstream(folder.path() / "folder/file") << "content";
+    FtpServer const server(folder.path());
+    for (auto const& [document, result] : {std::pair("/folder/file", 0), std::pair("/folder/none", -1),
+                                           std::pair("/folder", 0), std::pair("/none", -1)}) {
+        fetch_url_stat stat;
+        for (fetch_url_stat* const wanted : {&stat, static_cast<fetch_url_stat*>(nullptr)})
+            EXPECT_EQ(fetchStatFTP(server.url(document).get(), wanted, "d"), result) << document;
+        if (result != 0) {
+            EXPECT_EQ(fetchLastErrCode, fetchErrorUnavailable) << document;
+        }
+    }
+}
+
+// Whoever runs a web server could collect them otherwise.
+TEST(FtpFetch, GivesTheUsersSettingsOnlyToServersThatTheCallerNames)
+{
+    TemporaryFolder const folder;
+    std::ofstream(folder.path() / "file") << "content";
+    FtpServer server(folder.path());
+    std::string const address = "ftp://127.0.0.1:" + server.port + "/file";
+    Setting const user("FTP_LOGIN", "anna"), password("FTP_PASSWORD", "word");
+    FetchUrl const named(fetchParseURL(address.c_str()));
+    EXPECT_EQ(contentOf(fetchGetHTTP(named.get(), nullptr, "dp", nullptr, 0, nullptr)), "content");
+
+    ScriptedServer const web({"HTTP/1.1 302 x\r\nLocation: " + address + "\r\n\r\n"});
+    FetchUrl const other(fetchParseURL(("http://127.0.0.1:" + web.port + "/").c_str()));
+    EXPECT_EQ(fetchGetHTTP(other.get(), nullptr, "dp", nullptr, 0, nullptr), nullptr);
+    EXPECT_EQ(fetchLastErrCode, fetchErrorAuthentication);
+    EXPECT_THAT(server.getCommands(), testing::HasSubstr("USER anonymous"));
 }
 
 std::string shownCommands;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <arpa/inet.h>
+#include <chrono>
 #include <functional>
 #include <netinet/in.h>
 #include <string>
@@ -14,7 +15,8 @@
 
 class ScriptedServer {
 public:
-    // PORT in an answer becomes the server's own. An answer "silence" keeps the peer waiting until it hangs up.
+    // PORT in an answer becomes the server's own. An answer "silence" keeps the peer waiting until it hangs up, and so
+    // does "chatter", with a header now and then.
     explicit ScriptedServer(std::vector<std::string> answers)
         : ScriptedServer([answers = std::move(answers), next = 0U](std::string const&) mutable {
               return next < answers.size() ? answers[next++] : "";
@@ -72,6 +74,12 @@ private:
         if (answer == "silence") {
             char byte;
             while (::recv(peer, &byte, 1, 0) > 0) {
+            }
+        } else if (answer == "chatter") {
+            std::string line = "HTTP/1.1 200 OK\r\n";
+            while (::send(peer, line.data(), line.size(), MSG_NOSIGNAL) > 0) {
+                line = "X-Wait: longer\r\n";
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
             }
         } else {
             ::send(peer, answer.data(), answer.size(), MSG_NOSIGNAL);

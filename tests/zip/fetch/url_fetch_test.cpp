@@ -1,5 +1,6 @@
 #include "python_server.h"
 #include "scripted_server.h"
+#include "setting.h"
 
 #include "helpers/temporary_folder.h"
 #include "zip/fetch/connection.h"
@@ -16,16 +17,6 @@ namespace {
 
 using testing::HasSubstr;
 using testing::Not;
-
-// For one test.
-class Setting {
-public:
-    Setting(char const* name, std::string const& value) : name_(name) { ::setenv(name, value.c_str(), 1); }
-    ~Setting() { ::unsetenv(name_); }
-
-private:
-    char const* name_;
-};
 
 constexpr struct {
     char const* text;

@@ -11,6 +11,8 @@ class ReportLog : public ZuCounted<ZuProgressListener> {
 public:
     std::string text;
     unsigned int cancelledKind = 0;
+    // Cancels while a time-stamp is waited for.
+    bool isImpatient = false;
 
     void* getInterface(unsigned int) override { return nullptr; }
     unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
@@ -18,10 +20,10 @@ public:
     {
         return 0;
     }
-    unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
+    unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*, unsigned long long,
                           unsigned long long) override
     {
-        return 0;
+        return isImpatient && kind == ZU_PROGRESS_REQUEST_TIMESTAMP ? ZuStatus::cancelled : 0;
     }
     unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const* name,
                              unsigned int result) override

@@ -1,5 +1,6 @@
 #include "timestamp_authority.h"
 
+#include "zip/fetch/connection.h"
 #include "zip/signature/evidence_record.h"
 
 #include "helpers/hex.h"
@@ -10,7 +11,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
+#include <thread>
 
 namespace {
 
@@ -35,11 +38,15 @@ protected:
                         hexOf(covered.span()) + " -CAfile " + authority.certificate);
     }
 
-    unsigned int request(std::string const& port, unsigned int seconds = 5)
+    static FetchLimit limit(unsigned int seconds = 5)
+    {
+        return {std::chrono::steady_clock::now() + std::chrono::seconds(seconds), [] { return true; }};
+    }
+
+    unsigned int request(std::string const& port, FetchLimit const& within = limit())
     {
         std::wstring const url = wideFromNative("http://127.0.0.1:" + port + "/");
-        return statusOf(
-            [&] { ZipTimestamp::create(session, ZU_HASH_SHA256, digest, url.c_str(), nullptr, 0, seconds); });
+        return statusOf([&] { ZipTimestamp::create(session, ZU_HASH_SHA256, digest, url.c_str(), nullptr, within); });
     }
 
     TemporaryFolder folder;
@@ -51,7 +58,7 @@ TEST_F(TimestampTest, IsTheAuthoritysWordOnTheDigest)
 {
     TimestampAuthority authority;
     ZuPtr<ZipTimestamp> const stamp =
-        ZipTimestamp::create(session, ZU_HASH_SHA256, digest, authority.getUrl().c_str(), "1.2.3.5", 0, 5);
+        ZipTimestamp::create(session, ZU_HASH_SHA256, digest, authority.getUrl().c_str(), "1.2.3.5", limit());
     EXPECT_EQ(stamp->getStatus(), ZuTimestampStatus::verified);
     EXPECT_TRUE(isConfirmed(stamp->getEncoding(), digest, authority));
     EXPECT_THAT(authority.getRequests()[0], testing::HasSubstr("\r\nContent-Type: application/timestamp-query\r\n"));
@@ -129,9 +136,45 @@ TEST_F(TimestampTest, IsntGotFromWhoeverDoesntGiveOne)
     };
     for (auto const& c : cases) {
         ScriptedServer server(c.answer);
-        EXPECT_EQ(request(server.port, 1), c.status) << c.what;
+        EXPECT_EQ(request(server.port, limit(1)), c.status) << c.what;
     }
     EXPECT_EQ(request("1"), 1121) << "nobody there";
+}
+
+TEST_F(TimestampTest, IsWaitedForAsLongAsAllOfItMayLast)
+{
+    for (char const* const answer : {"silence", "chatter"}) {
+        auto const start = std::chrono::steady_clock::now();
+        EXPECT_EQ(request(ScriptedServer({answer}).port, limit(1)), 1121) << answer;
+        int questions = 0;
+        FetchLimit const impatient{start + std::chrono::hours(1), [&] { return ++questions < 3; }};
+        EXPECT_EQ(request(ScriptedServer({answer}).port, impatient), 1121) << answer;
+        EXPECT_EQ(questions, 3) << answer;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30)) << answer;
+    }
+}
+
+TEST_F(TimestampTest, ThreadsDontWaitForEachOthersAuthorities)
+{
+    TimestampAuthority authority;
+    ScriptedServer silent({"silence"});
+    std::atomic<bool> waits = false, mayEnd = false, hasEnded = false;
+    std::thread waiting([&] {
+        FetchLimit const patient{std::chrono::steady_clock::now() + std::chrono::minutes(1), [&] {
+                                     waits = true;
+                                     return !mayEnd;
+                                 }};
+        EXPECT_EQ(request(silent.port, patient), 1121);
+        hasEnded = true;
+    });
+    while (!waits)
+        std::this_thread::yield();
+    EXPECT_EQ(ZipTimestamp::create(session, ZU_HASH_SHA256, digest, authority.getUrl().c_str(), nullptr, limit(30))
+                  ->getStatus(),
+              ZuTimestampStatus::verified);
+    EXPECT_FALSE(hasEnded);
+    mayEnd = true;
+    waiting.join();
 }
 
 // Tokens that no authority would make, from openssl cms.
@@ -139,7 +182,7 @@ TEST_F(TimestampTest, CountsOnlyFromAuthorities)
 {
     TimestampAuthority authority;
     ZuPtr<ZipTimestamp> const stamp =
-        ZipTimestamp::create(session, ZU_HASH_SHA256, digest, authority.getUrl().c_str(), nullptr, 0, 5);
+        ZipTimestamp::create(session, ZU_HASH_SHA256, digest, authority.getUrl().c_str(), nullptr, limit());
     ASSERT_TRUE(succeeds("openssl cms -verify -noverify -inform DER -in " +
                          writeBytes(folder / "token", stamp->getEncoding().span()) + " -out " +
                          (folder / "info").native()));
@@ -197,12 +240,12 @@ TEST_F(TimestampTest, RenewalsOutliveTheFirstAuthority)
 {
     TimestampAuthority first(authorityPlan("first", 10)), second(authorityPlan("second", 100));
     ZuPtr<ZipEvidenceRecord> const record =
-        ZipEvidenceRecord::create(session, ZU_HASH_SHA256, digest, first.getUrl().c_str(), nullptr, 0, 5);
+        ZipEvidenceRecord::create(session, ZU_HASH_SHA256, digest, first.getUrl().c_str(), nullptr, limit());
     EXPECT_EQ(record->getStatus(), ZuTimestampStatus::verified);
     EXPECT_TRUE(record->verify(ZU_HASH_SHA256, digest, daysFromNow(5)));
     EXPECT_FALSE(record->verify(ZU_HASH_SHA256, digest, daysFromNow(50)));
-    EXPECT_EQ(statusOf([&] { record->update(ZU_HASH_SHA1, second.getUrl().c_str(), nullptr, 0, 5); }), 104);
-    record->update(ZU_HASH_SHA256, second.getUrl().c_str(), nullptr, 0, 5);
+    EXPECT_EQ(statusOf([&] { record->update(ZU_HASH_SHA1, second.getUrl().c_str(), nullptr, limit()); }), 104);
+    record->update(ZU_HASH_SHA256, second.getUrl().c_str(), nullptr, limit());
 
     ZuBuffer const encoded = record->encode();
     EXPECT_EQ(hexOf(encoded.span().subspan(4, 20)), "020101300d060960864801650304020105003082");

@@ -13,7 +13,6 @@
 #include <array>
 #include <cstring>
 #include <optional>
-#include <ranges>
 
 namespace {
 
@@ -115,11 +114,11 @@ public:
         report.during([&] {
             report.begin(entries.size());
             unsigned long long done = 0;
-            for (Entry const& entry : entries | std::views::reverse) {
-                if (entry.isFolder)
-                    g_pFileSystem->deleteFolder(entry.path, false);
+            for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
+                if (entry->isFolder)
+                    g_pFileSystem->deleteFolder(entry->path, false);
                 else
-                    wipeFile(entry.path, open(entry.path));
+                    wipeFile(entry->path, open(entry->path));
                 report.progress(++done, entries.size());
             }
             // What wasn't listed isn't wiped either, and has to stay.

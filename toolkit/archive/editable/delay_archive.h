@@ -125,6 +125,9 @@ private:
     // delay_archive_load.cpp
     void load(ZuExtractArchive* source);
     void clear();
+    // For the reader, which knows only what was signed.
+    void offerChangeCheck(std::function<bool()> isChanged);
+    bool isChanged() { return (delayFlags_ & ZuDelayFlag::modified) || rootFolder_.isDirty(); }
     void setOptions(ZuArchiveOptions* options);
     void copyTree(ZuArchiveFolder* from, ArchiveFolder& to, std::vector<ZuArchiveItem*>& hardLinks);
     void rememberArchiveFile();
@@ -187,8 +190,7 @@ private:
     void saveInPlace(ArchiveContext* context, wchar_t const* path, ZuStat const* stat, ArchiveOptions& options,
                      ZU_ITEM_SORT sort);
     ZuPtr<ZuExtractArchive> writeOver(ArchiveContext* context, wchar_t const* path, wchar_t const* temporary,
-                                      ZU_FILE_WIPE wipeMode, ZU_ARCHIVE_TYPE type, ZuStat const& stat,
-                                      ArchiveOptions& options, ZU_ITEM_SORT sort,
+                                      ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort,
                                       std::function<bool()> const& mayReplace);
     ZuPtr<ZuExtractArchive> reopened(ZuExtractArchive* archive, wchar_t const* path, ZU_ARCHIVE_TYPE type,
                                      ArchiveOptions& options);

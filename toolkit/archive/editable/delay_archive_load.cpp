@@ -56,6 +56,7 @@ DelayArchive::DelayArchive(ZuSession* session, ZU_ARCHIVE_TYPE type, ZuExtractAr
 
 DelayArchive::~DelayArchive()
 {
+    offerChangeCheck({});
     rootFolder_.removeAll();
 }
 
@@ -70,8 +71,16 @@ void* DelayArchive::getInterface(unsigned int id)
     return part || !source_ ? part : source_->getInterface(id);
 }
 
+void DelayArchive::offerChangeCheck(std::function<bool()> isChanged)
+{
+    auto* const reader = interfaceOf<ExtractArchive>(static_cast<ZuExtractArchive*>(source_));
+    if (auto* const report = dynamic_cast<SignatureReport*>(reader))
+        report->setChangeCheck(std::move(isChanged));
+}
+
 void DelayArchive::clear()
 {
+    offerChangeCheck({});
     rootFolder_.removeAll();
     source_ = nullptr;
     directory_ = nullptr;
@@ -107,6 +116,7 @@ void DelayArchive::load(ZuExtractArchive* source)
         for (ZuArchiveItem* const link : hardLinks)
             hardLinks_.add(link);
         rememberArchiveFile();
+        offerChangeCheck([this] { return isChanged(); });
         if (source->getSegmentCount() >= 2)
             delayFlags_ &= ~ZuDelayFlag::savable;
         // Read front to back, an archive isn't listed before: a save would write it without its entries.
@@ -206,7 +216,7 @@ unsigned int DelayArchive::getDelayFlags(bool recompute)
 {
     if (!recompute)
         return delaySnapshot_;
-    delaySnapshot_ = delayFlags_ | (rootFolder_.isDirty() ? ZuDelayFlag::modified : 0);
+    delaySnapshot_ = delayFlags_ | (isChanged() ? ZuDelayFlag::modified : 0);
     unsigned int count = 0;
     ZuPtr<ZuIterator> const items =
         rootFolder_.itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, ZuItemFlag::deleted | ZuItemFlag::virtualFolder);

@@ -11,11 +11,8 @@
 
 #include <Brimcore/archive/archive_factories.h>
 #include <Brimcore/crypto/crypto_method.h>
-#include <Brimcore/foundation/text_conversion.h>
 
 #include <algorithm>
-#include <filesystem>
-#include <unistd.h>
 
 namespace {
 
@@ -76,16 +73,6 @@ ZuPtr<ArchiveContext> contextOr(ZuArchiveContext* context, ZuSession* session)
 {
     ArchiveContext* const own = ownContext(context);
     return own ? ZuPtr(own) : ArchiveContext::create(session);
-}
-
-// The file that stands there, links followed; empty when there is none, or its folder takes no other beside it.
-ZuString replaceableFile(wchar_t const* name)
-{
-    std::error_code error;
-    std::filesystem::path const file = std::filesystem::canonical(nativeFromWide(name), error);
-    if (error || !std::filesystem::is_regular_file(file, error) || ::access(file.parent_path().c_str(), W_OK) != 0)
-        return {};
-    return wideFromNative(file.native()).c_str();
 }
 
 void closeStream(ZuExtractArchive* archive)
@@ -277,7 +264,7 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
         throw ZuException(ZuStatus::invalidArgument);
     passDirectoryProperties(writer, options);
     writer->setComment(comment_);
-    changedLinks_ = hardLinks_.findChanges();
+    changedLinks_ = hardLinks_.findChanges(source_ && base->copiesLinkedFiles(*source_, *itemOptions_));
     postponedLinks_.clear();
     if (isSolid())
         saveSolid(context, base);
@@ -355,26 +342,24 @@ void DelayArchive::saveInPlace(ArchiveContext* context, wchar_t const* path, ZuS
     target.setName(path);
     replacing_ = true;
     TemporaryFile const file = TemporaryFile::inFolder(options.getTempPath());
-    ZuPtr<ZuExtractArchive> const archive =
-        writeOver(context, path, file.name(), options.getFileWipe(), archiveType_, target, options, sort, isUnchanged);
+    ZuPtr<ZuExtractArchive> const archive = writeOver(context, path, file.name(), target, options, sort, isUnchanged);
     archiveFile_ = FileVersion::ofPath(path);
     finishSave(context, archive, options);
 }
 
 // Makes the archive in the temporary file, which takes the place of the one at path only when it is whole.
 ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t const* path, wchar_t const* temporary,
-                                                ZU_FILE_WIPE wipeMode, ZU_ARCHIVE_TYPE type, ZuStat const& stat,
-                                                ArchiveOptions& options, ZU_ITEM_SORT sort,
+                                                ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort,
                                                 std::function<bool()> const& mayReplace)
 {
-    type = typeToWrite(type, options);
+    ZU_ARCHIVE_TYPE const type = typeToWrite(archiveType_, options);
     ZuPtr<ZuCreateArchiveFile> const writer =
         zuCreateArchiveFileEx(session_, context, temporary, type, &stat, &options, flagsToWrite());
     Unfinished unfinished(context, writer);
     saveArchive(context, writer, options, sort);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
     closeStream(archive);
-    replaceArchiveFile(context, this, path, temporary, &stat, wipeMode, mayReplace);
+    replaceArchiveFile(context, this, path, temporary, &stat, options.getFileWipe(), mayReplace);
     unfinished.finish();
     return archive ? reopened(archive, path, type, options) : archive;
 }
@@ -412,11 +397,6 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeFile(ArchiveContext* context, wchar_t
                                                 ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort)
 {
     replacing_ = false;
-    // Another archive of that name is lost only to a whole one.
-    if (ZuString const old = replaceableFile(name); !old.empty() && !isSplit(options)) {
-        TemporaryFile const file = TemporaryFile::beside(old);
-        return writeOver(context, old, file.name(), ZU_WIPE_NONE, type, stat, options, sort, {});
-    }
     type = typeToWrite(type, options);
     ZuPtr<ZuCreateArchiveFile> const writer =
         zuCreateArchiveFileEx(session_, context, name, type, &stat, &options, flagsToWrite());

@@ -59,19 +59,20 @@ ZuArchiveItem* HardLinks::dataOf(ZuArchiveItem* item) const
     return file && !isPartOfTree(file) ? file : item;
 }
 
-HardLinks::Changes HardLinks::findChanges() const
+HardLinks::Changes HardLinks::findChanges(bool copies) const
 {
     Changes changes;
     for (File const& file : files_) {
         ZuString path;
-        if (file.isInTree())
+        if (!copies && file.isInTree())
             file.entry->getFullName(path, nullptr, true);
         for (ZuPtr<ZuArchiveItem> const& link : file.links) {
             if (!isPartOfTree(link))
                 continue;
             ZuString stored;
             if (path.empty()) {
-                link->getFullName(path, nullptr, true);
+                if (!copies)
+                    link->getFullName(path, nullptr, true);
                 changes.emplace(link, Written{file.stored, {}});
             } else if (interfaceOf<ZuSHLink>(static_cast<ZuArchiveItem*>(link))->getLinkInfo(stored);
                        !(stored == path)) {

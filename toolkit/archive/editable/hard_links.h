@@ -29,13 +29,13 @@ public:
     ZuArchiveItem* dataOf(ZuArchiveItem* item) const;
 
     // How a save writes a link whose file has another path now, or isn't in the tree any more: then the first link
-    // takes over the data, and the others lead to it.
+    // takes over the data, and the others lead to it. With copies each link gets the data.
     struct Written {
         ZuArchiveItem* data;
         ZuString path;
     };
     using Changes = std::unordered_map<ZuArchiveItem*, Written>;
-    Changes findChanges() const;
+    Changes findChanges(bool copies) const;
 
 private:
     struct File {

@@ -1,24 +1,24 @@
 #include "archive/factory/archive_streams.h"
 
+#include "archive/writer/replaced_file.h"
 #include "foundation/files/file_stream.h"
-#include "foundation/files/file_system.h"
 
-#include <sys/stat.h>
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <filesystem>
 
 namespace {
-
-// Opened for reading too, a pipe wouldn't wait for its reader, who then misses what was written before.
-unsigned int outputAccess(wchar_t const* path)
-{
-    unsigned int attributes = 0;
-    bool const isPipe = g_pFileSystem->getFileAttributes(attributes, path) && S_ISFIFO(attributes >> 16);
-    return isPipe ? ZuFileAccess::write : ZuFileAccess::readWrite;
-}
 
 void requireSession(ZuSession* session, ZuStream* stream)
 {
     if (!session || !stream || !session->getInterface(zuInterfaceNumber<Session>))
         throw ZuException(ZuStatus::invalidArgument);
+}
+
+ZuPtr<ZuStream> openSegments(SegmentRequest const& request)
+{
+    ArchiveFormat const* const format = findArchiveFormat(request.type);
+    return format && format->openSegments ? format->openSegments(request) : nullptr;
 }
 
 } // namespace
@@ -62,20 +62,33 @@ ZuPtr<ExtractArchive> newExtractArchive(ZuSession* session, ZuArchiveContext* co
     return reader;
 }
 
-ZuPtr<ZuStream> newStream(SegmentRequest const& request)
+ZuPtr<ZuStream> newStream(ZuArchiveContext* context, wchar_t const* path, ZU_ARCHIVE_TYPE type,
+                          ZuArchiveOptions* options)
 {
-    ArchiveFormat const* const format = findArchiveFormat(request.type);
-    if (format && format->openSegments) {
-        if (ZuPtr<ZuStream> segments = format->openSegments(request))
-            return segments;
-    }
-    if (request.create)
-        return FileStream::create(request.path, outputAccess(request.path), 0, ZuFileDisposition::createAlways, nullptr,
-                                  request.stat, 0);
-    bool const exclusive = request.options && (request.options->getFlags() & ZuArchiveOption::exclusive) &&
-                           request.type != ZU_ARCHIVE_CAB && request.type != ZU_ARCHIVE_RAR;
-    return FileStream::create(request.path, ZuFileAccess::read, exclusive ? 0 : 1, ZuFileDisposition::openExisting,
-                              nullptr, nullptr, 0);
+    if (ZuPtr<ZuStream> segments = openSegments({context, path, type, false, nullptr, options}))
+        return segments;
+    bool const exclusive = options && (options->getFlags() & ZuArchiveOption::exclusive) && type != ZU_ARCHIVE_CAB &&
+                           type != ZU_ARCHIVE_RAR;
+    return FileStream::create(path, ZuFileAccess::read, exclusive ? 0 : 1, ZuFileDisposition::openExisting, nullptr,
+                              nullptr, 0);
+}
+
+ArchiveOutput newOutput(ZuArchiveContext* context, wchar_t const* path, ZU_ARCHIVE_TYPE type, ZuStat const* stat,
+                        ZuArchiveOptions* options)
+{
+    if (ZuPtr<ZuStream> segments = openSegments({context, path, type, true, stat, options}))
+        return {segments, {}};
+    std::error_code error;
+    std::filesystem::file_status const target = std::filesystem::status(nativeFromWide(path), error);
+    // Opened for reading too, a pipe wouldn't wait for its reader, who then misses what was written before.
+    unsigned int const access = std::filesystem::is_fifo(target) ? ZuFileAccess::write : ZuFileAccess::readWrite;
+    // The owner of a device isn't that of an archive.
+    if (std::filesystem::is_other(target))
+        stat = nullptr;
+    std::shared_ptr<ReplacedFile> const replaced = ReplacedFile::at(path);
+    return {FileStream::create(replaced ? replaced->writtenPath() : path, access, 0, ZuFileDisposition::createAlways,
+                               nullptr, stat, 0),
+            replaced};
 }
 
 ZuPtr<ZuStream> unwrapArchive(ZuSession* session, ZuStream* stream, ZU_ARCHIVE_TYPE type)

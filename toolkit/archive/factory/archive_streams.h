@@ -13,8 +13,21 @@ ZuPtr<CreateArchive> newCreateArchive(ZuSession* session, ZuArchiveContext* cont
 ZuPtr<ExtractArchive> newExtractArchive(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
                                         ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options);
 
-// The archive's file or files.
-ZuPtr<ZuStream> newStream(SegmentRequest const& request);
+// The file or files of an archive that is there.
+ZuPtr<ZuStream> newStream(ZuArchiveContext* context, wchar_t const* path, ZU_ARCHIVE_TYPE type,
+                          ZuArchiveOptions* options);
+
+class ReplacedFile;
+
+// What a new archive is written to.
+struct ArchiveOutput {
+    ZuPtr<ZuStream> stream;
+    // For the writer that gets the stream.
+    std::shared_ptr<ReplacedFile> replaced;
+};
+
+ArchiveOutput newOutput(ZuArchiveContext* context, wchar_t const* path, ZU_ARCHIVE_TYPE type, ZuStat const* stat,
+                        ZuArchiveOptions* options);
 
 // The stream of the archive inside a compound one; stream itself for a simple type. Empty when the wrapper can't be
 // read.

@@ -1,11 +1,11 @@
 #include "archive/factory/archive_streams.h"
 #include "archive/factory/nested_create_archive.h"
 #include "archive/writer/create_archive_file.h"
-#include "foundation/files/file_system.h"
 
 #include <Brimcore/archive/archive_factories.h>
+#include <Brimcore/foundation/text_conversion.h>
 
-#include <sys/stat.h>
+#include <filesystem>
 
 namespace {
 
@@ -25,13 +25,16 @@ ZuStat innerItemStat(ZuStat const* outerStat, ZU_ARCHIVE_TYPE inner)
     return stat;
 }
 
-ZuPtr<CreateArchive> newWriter(ZuSession* session, ZuArchiveContext* context, ZuStream* stream, ZU_ARCHIVE_TYPE type,
-                               ZuStat const* stat, ZuArchiveOptions* options, unsigned int flags)
+ZuPtr<CreateArchive> newWriter(ZuSession* session, ZuArchiveContext* context, ArchiveOutput const& output,
+                               ZU_ARCHIVE_TYPE type, ZuStat const* stat, ZuArchiveOptions* options, unsigned int flags)
 {
     ZU_ARCHIVE_TYPE const outerType = outerArchiveType(type);
-    if (outerType == 0)
-        return newCreateArchive(session, context, stream, type, stat, options, flags);
-    ZuPtr<CreateArchive> const outer = newCreateArchive(session, nullptr, stream, outerType, stat, options, flags);
+    bool const isSimple = outerType == 0;
+    ZuPtr<CreateArchive> const outer = newCreateArchive(session, isSimple ? context : nullptr, output.stream,
+                                                        isSimple ? type : outerType, stat, options, flags);
+    outer->setReplacedFile(output.replaced);
+    if (isSimple)
+        return outer;
     try {
         outer->setNestedOuter(true);
         if (auto* const own = interfaceOf<ArchiveOptions>(options))
@@ -61,12 +64,12 @@ ZuPtr<ZuCreateArchive> zuCreateArchiveStreamEx(ZuSession* session, ZuArchiveCont
                                                ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options, unsigned int flags)
 {
     if (outerArchiveType(type) == 0)
-        return newWriter(session, context, stream, type, nullptr, options, flags);
+        return newWriter(session, context, {stream, {}}, type, nullptr, options, flags);
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
     ZuStat stat(nullptr, 0);
     stream->getStat(&stat);
-    return newWriter(session, context, stream, type, &stat, options, flags & ZuArchiveFlag::sequential);
+    return newWriter(session, context, {stream, {}}, type, &stat, options, flags & ZuArchiveFlag::sequential);
 }
 
 ZuPtr<ZuCreateArchiveFile> zuCreateArchiveFile(ZuSession* session, ZuArchiveContext* context, wchar_t const* path,
@@ -85,19 +88,14 @@ ZuPtr<ZuCreateArchiveFile> zuCreateArchiveFileEx(ZuSession* session, ZuArchiveCo
         ArchiveFormat const* const format = findArchiveFormat(simple);
         return format && format->createWriter;
     };
-    if (!session || !session->getInterface(zuInterfaceNumber<Session>) || !canWrite(innerArchiveType(type)) ||
+    if (!path || !session || !session->getInterface(zuInterfaceNumber<Session>) || !canWrite(innerArchiveType(type)) ||
         (outer != 0 && !canWrite(outer)) || (options && !interfaceOf<ArchiveOptions>(options)))
         throw ZuException(ZuStatus::invalidArgument);
 
-    ZuPtr<ZuStream> const stream = newStream({context, path, outer == 0 ? type : outer, true, stat, options});
-    if (!stream)
-        return {};
+    ArchiveOutput const output = newOutput(context, path, outer == 0 ? type : outer, stat, options);
     // What goes down a pipe or into a device can't be read back.
-    unsigned int attributes = 0;
-    if (g_pFileSystem->getFileAttributes(attributes, path)) {
-        unsigned int const mode = attributes >> 16;
-        if (S_ISFIFO(mode) || S_ISCHR(mode) || S_ISBLK(mode) || S_ISSOCK(mode))
-            flags |= ZuArchiveFlag::noReopen | ZuArchiveFlag::sequential;
-    }
-    return CreateArchiveFile::create(newWriter(session, context, stream, type, stat, options, flags));
+    std::error_code error;
+    if (std::filesystem::is_other(std::filesystem::status(nativeFromWide(path), error)))
+        flags |= ZuArchiveFlag::noReopen | ZuArchiveFlag::sequential;
+    return CreateArchiveFile::create(newWriter(session, context, output, type, stat, options, flags));
 }

@@ -44,7 +44,7 @@ ZuPtr<ZuExtractArchiveFile> zuOpenArchiveFile(ZuSession* session, ZuArchiveConte
     if (type == ZU_ARCHIVE_DETECT)
         throw ZuException(ZuStatus::unsupportedFormat);
     ZU_ARCHIVE_TYPE const outer = outerArchiveType(type);
-    ZuPtr<ZuStream> const stream = newStream({context, path, outer == 0 ? type : outer, false, nullptr, options});
+    ZuPtr<ZuStream> const stream = newStream(context, path, outer == 0 ? type : outer, options);
     if (!stream)
         return {};
     ZuPtr<ZuExtractArchive> const reader = zuOpenArchiveStream(session, context, stream, type, options);

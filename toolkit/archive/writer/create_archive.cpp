@@ -6,10 +6,13 @@
 #include "archive/links/archive_item_link.h"
 #include "archive/tree/sh_link.h"
 #include "archive/writer/hard_link_memory.h"
+#include "archive/writer/replaced_file.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 #include "foundation/files/written_file.h"
 #include "foundation/text_streams/eol_translation_stream.h"
+
+#include <sys/stat.h>
 
 namespace {
 
@@ -132,17 +135,27 @@ ZuPtr<ZuStream> CreateArchive::makeExtractStream(ZuArchiveContext*, ZuStat const
     if (auto* const segments = dynamic_cast<SegmentFiles*>(static_cast<ZuStream*>(stream_)))
         return segments->reopenForReading(reopen, archiveOptions_);
     auto* const file = interfaceOf<FileStream>(static_cast<ZuStream*>(stream_));
-    ZuString const path = file ? file->getPath() : ZuString();
+    if (file && file->isOpen())
+        finishFile(*file, stat && stat->getUsageMask() ? *stat : stat_);
     stream_->close();
-    if (path.empty())
+    if (!file || file->getPath().empty() || !reopen)
         return {};
-    ZuStat const* const wanted = stat && stat->getUsageMask() ? stat : &stat_;
-    if (wanted->getUsageMask())
-        g_pFileSystem->setFileStat(path, *wanted, 1);
-    if (!reopen)
-        return {};
+    ZuString const& path = replaced_ ? replaced_->getPath() : file->getPath();
     unsigned int const share = (archiveOptions_->getFlags() & ZuArchiveOption::exclusive) ? 0 : 1;
     return FileStream::create(path, ZuFileAccess::read, share, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
+}
+
+void CreateArchive::finishFile(FileStream& file, ZuStat const& stat)
+{
+    ZuStat written(nullptr, 0);
+    file.getStat(&written);
+    file.close();
+    // A device, or a file that was only written over, belongs to others, too.
+    bool const isOwn = S_ISREG(written.getMode()) && !(replaced_ && replaced_->isWrittenOver());
+    if (isOwn && !file.getPath().empty() && stat.getUsageMask())
+        g_pFileSystem->setFileStat(file.getPath(), stat, 1);
+    if (replaced_)
+        replaced_->replace();
 }
 
 unsigned int CreateArchive::deleteArchive()
@@ -185,6 +198,12 @@ ZuArchiveItem* CreateArchive::addExistingItem(ZuArchiveContext* context, ZuExtra
     return copy;
 }
 
+bool CreateArchive::copiesLinkedFiles(ZuExtractArchive& source, ZuItemOptions& options)
+{
+    return getArchiveType() == ZU_ARCHIVE_ZIP && source.getArchiveType() != ZU_ARCHIVE_ZIP &&
+           !(options.getOptionFlags() & ZuItemOption::hardLinks);
+}
+
 ZuArchiveItem* CreateArchive::copyHardLink(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* link,
                                            ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options)
 {
@@ -197,7 +216,8 @@ ZuArchiveItem* CreateArchive::copyHardLink(ZuArchiveContext* context, ZuExtractA
         own.copy(*stat);
     std::unique_lock lock(linkMutex_);
     auto const copied = copiedFiles_.find(file);
-    bool const isThere = copied != copiedFiles_.end();
+    bool const isThere =
+        copied != copiedFiles_.end() && !copiesLinkedFiles(*source, options ? *options : *itemOptions_);
     if (isThere) {
         own.setLinkCount(2);
         own.setLinkName(copied->second.path);

@@ -1,6 +1,7 @@
 #include "archive/create_archive.h"
 #include "archive/disk/special_file.h"
 #include "archive/writer/hard_link_memory.h"
+#include "archive/writer/replaced_file.h"
 #include "archive/writer/stored_name.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
@@ -12,7 +13,8 @@
 
 bool CreateArchive::isOutput(ZuExtraStat::Info const& file) const
 {
-    return file.serialNumber != 0 && file.serialNumber == output_.serialNumber && file.device == output_.device;
+    bool const isWritten = file.serialNumber == output_.serialNumber && file.device == output_.device;
+    return file.serialNumber != 0 && (isWritten || (replaced_ && replaced_->isSameFile(file)));
 }
 
 namespace {

@@ -12,6 +12,15 @@ ZuPtr<ZuCompressStream> BZip2CompressStream::create(ZuStream* stream, unsigned s
     return result;
 }
 
+BZip2CompressStream::BZip2CompressStream(unsigned int bufferSize) : SteppedCompressStream(bufferSize)
+{
+    record_.opaque = &memory_;
+    record_.bzalloc = [](void* memory, int items, int size) {
+        return static_cast<KeptMemory*>(memory)->take(static_cast<std::size_t>(items) * size);
+    };
+    record_.bzfree = [](void* memory, void* block) { static_cast<KeptMemory*>(memory)->giveBack(block); };
+}
+
 void BZip2CompressStream::algorithmStart()
 {
     if (BZ2_bzCompressInit(&record_, usableLevel(), 0, bzip2WorkFactor) != BZ_OK)

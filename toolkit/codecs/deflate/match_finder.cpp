@@ -42,21 +42,30 @@ MatchFinder::Search MatchFinder::searchFrom(std::ptrdiff_t position) const
     return {position, std::max<std::ptrdiff_t>(0, position - farthest_), mostPlaces_ + 1};
 }
 
-inline bool MatchFinder::stepBack(Search& search, std::ptrdiff_t offset) const
+inline bool MatchFinder::stepBack(Search& search) const
 {
     if (--search.placesLeft == 0)
         return false;
-    search.place -= chain_[search.place + offset];
+    search.place -= chain_[search.place];
     return search.place >= search.lowest;
 }
 
-// Goes from place to place until one has the wanted bytes at end. A longer match must have them, and few places do.
-inline bool MatchFinder::stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, std::uint32_t wanted) const
+// Goes from place to place until one has the bytes of here, at its start and at end. A longer match must have both, and
+// few places do: with one comparison for them, what comes out of it can nearly always be foreseen.
+inline bool MatchFinder::stepBack(Search& search, std::ptrdiff_t offset, std::uint8_t const* here,
+                                  std::ptrdiff_t end) const
 {
+    std::uint32_t const start = load<std::uint32_t>(here), last = load<std::uint32_t>(here + end);
+    // Each step waits for the one before, so the offset is added for all of them at once.
+    Search links = {search.place + offset, search.lowest + offset, search.placesLeft};
+    std::uint8_t const* there;
     do {
-        if (!stepBack(search, offset))
+        if (!stepBack(links))
             return false;
-    } while (load<std::uint32_t>(window_ + search.place + end) != wanted);
+        there = window_ + (links.place - offset);
+    } while (((load<std::uint32_t>(there) ^ start) | (load<std::uint32_t>(there + end) ^ last)) != 0);
+    search.place = links.place - offset;
+    search.placesLeft = links.placesLeft;
     return true;
 }
 
@@ -67,11 +76,8 @@ inline Match MatchFinder::extend(std::ptrdiff_t position, unsigned longest, Matc
                                  std::ptrdiff_t offset, ChooseOffset chooseOffset) const
 {
     std::uint8_t const* const here = window_ + position;
-    while (stepBack(search, offset, best.length - 3, load<std::uint32_t>(here + best.length - 3))) {
-        std::uint8_t const* const there = window_ + search.place;
-        if (load<std::uint32_t>(there) != load<std::uint32_t>(here))
-            continue;
-        unsigned const length = commonLength(there, here, longest);
+    while (stepBack(search, offset, here, best.length - 3)) {
+        unsigned const length = commonLength(window_ + search.place, here, longest);
         if (length <= best.length)
             continue;
         best = {length, static_cast<unsigned>(position - search.place)};
@@ -93,7 +99,7 @@ Match MatchFinder::find(std::ptrdiff_t position, unsigned available) const
     // The shift drops the fourth byte.
     std::uint32_t const start = load<std::uint32_t>(here) << 8;
     do {
-        if (!stepBack(search, 0))
+        if (!stepBack(search))
             return none;
     } while (load<std::uint32_t>(window_ + search.place) << 8 != start);
 
@@ -109,7 +115,7 @@ Match MatchFinder::find(std::ptrdiff_t position, unsigned available) const
         }
         unsigned length;
         do {
-            if (!stepBack(search, 0, best.length - 3, load<std::uint32_t>(here + best.length - 3)))
+            if (!stepBack(search, 0, here, best.length - 3))
                 return best;
             length = commonLength(window_ + search.place, here, longest);
         } while (length <= best.length);
@@ -120,14 +126,12 @@ Match MatchFinder::find(std::ptrdiff_t position, unsigned available) const
 
 Match MatchFinder::findLonger(std::ptrdiff_t position, unsigned available, unsigned length) const
 {
-    int rarest = 0;
-    std::ptrdiff_t offset = 0;
-    for (std::ptrdiff_t i = length - 2; i >= 0; --i) {
-        if (chain_[position + i] > rarest) {
-            rarest = chain_[position + i];
-            offset = i;
-        }
-    }
+    // Among equals the last one. There is no branch, because which is the rarest can't be foreseen.
+    std::uint32_t found = 0;
+    for (unsigned i = 0; i + 1 < length; ++i)
+        found = std::max(found, std::uint32_t{chain_[position + i]} << 16 | i);
+    int rarest = found >> 16;
+    std::ptrdiff_t const offset = found & 0xFFFF;
     if (rarest == farAway)
         return {length, 0};
     return extend(position, std::min(longestMatch_, available), {length, 0}, searchFrom(position), offset,

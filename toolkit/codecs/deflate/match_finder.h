@@ -42,8 +42,8 @@ private:
     };
 
     Search searchFrom(std::ptrdiff_t position) const;
-    bool stepBack(Search& search, std::ptrdiff_t offset) const;
-    bool stepBack(Search& search, std::ptrdiff_t offset, std::ptrdiff_t end, std::uint32_t wanted) const;
+    bool stepBack(Search& search) const;
+    bool stepBack(Search& search, std::ptrdiff_t offset, std::uint8_t const* here, std::ptrdiff_t end) const;
     template <class ChooseOffset>
     Match extend(std::ptrdiff_t position, unsigned longest, Match best, Search search, std::ptrdiff_t offset,
                  ChooseOffset chooseOffset) const;

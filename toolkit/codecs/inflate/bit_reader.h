@@ -67,3 +67,43 @@ struct BitReader {
         bits &= (1u << count) - 1;
     }
 };
+
+// The same for a loop in which every step waits for the one before. Only the low 6 bits of a size count, as in the
+// processor's shifts, so that table entries can be taken for sizes as they are.
+struct FastBitReader {
+    std::uint64_t bits;
+    std::uint32_t count;
+    std::uint8_t const* next;
+
+    explicit FastBitReader(BitReader const& reader) : bits(reader.bits), count(reader.count), next(reader.next) {}
+
+    void copyTo(BitReader& reader) const
+    {
+        reader.bits = bits;
+        reader.count = count % 64;
+        reader.next = next;
+    }
+
+    // Needs 8 bytes of input.
+    void fill()
+    {
+        std::uint64_t word;
+        std::memcpy(&word, next, sizeof word);
+        bits |= word << count % 64;
+        next += ~count % 64 / 8;
+        count |= 56;
+    }
+
+    void drop(std::uint32_t size)
+    {
+        bits >>= size % 64;
+        count -= size;
+    }
+
+    // Takes back a drop.
+    void restore(std::uint64_t before, std::uint32_t size)
+    {
+        bits = before;
+        count += size;
+    }
+};

@@ -287,8 +287,6 @@ InflateDecoder::Progress InflateDecoder::decodeDistance()
     if (entry.size() == 0)
         return fail(Damage::code);
     distance_ = entry.valueIn(bits_.bits);
-    if (distance_ > decodedBefore_ + position_ - half_)
-        return fail(Damage::code);
     bits_.drop(entry.size());
     phase_ = Phase::repetition;
     return {};
@@ -296,6 +294,8 @@ InflateDecoder::Progress InflateDecoder::decodeDistance()
 
 InflateDecoder::Progress InflateDecoder::repeat()
 {
+    if (distance_ > decodedBefore_ + position_ - half_)
+        return fail(Damage::code);
     unsigned const source = (position_ - distance_) % windowSize;
     unsigned const size = std::min({length_, halfEnd() - position_, windowSize - source});
     copyRepetition(&window_[position_], &window_[source], distance_, size);
@@ -308,43 +308,56 @@ InflateDecoder::Progress InflateDecoder::repeat()
 
 // The tight loop for what nearly all data consist of. It leaves to the careful functions whatever is rare, comes near
 // the end of the input or crosses the end of the window.
+//
+// Each symbol is found by the bits that the one before has left, and finding it takes the most time. So the next entry
+// is always looked up before the last one is carried out, and the bits are filled up behind a look-up, while its answer
+// is still on the way.
 void InflateDecoder::decodeCommonSymbols()
 {
+    // A filling brings 64 bits, of which it counts 56 or more. A round begins behind a distance, or behind two
+    // literals, which take less: that is enough for a length, and for looking up its distance.
+    constexpr unsigned brought = 64, counted = 56, longestLength = longestCode + 5, longestDistance = longestCode + 14;
+    static_assert(2 * decltype(codes_.literalTable)::indexBits <= longestDistance);
+    static_assert(longestDistance + longestLength <= counted);
+    static_assert(longestDistance + longestLength + decltype(codes_.distanceTable)::indexBits <= brought);
+    // Two fillings, and one before the first round.
     constexpr unsigned inputPerRound = 24;
     constexpr unsigned literalsPerRound = 3;
-    if (bits_.bytesLeft() < inputPerRound || position_ + literalsPerRound > halfEnd())
+    // Only a new start in deflate64 ends a half early. Behind it, repetitions could reach too far.
+    bool const isStart = decodedBefore_ == 0 && half_ == 0;
+    if (bits_.bytesLeft() < inputPerRound || position_ + literalsPerRound > halfEnd() ||
+        (!isStart && decodedBefore_ < farthest))
         return;
 
-    BitReader in = bits_; // a copy, which the compiler can keep in registers
-    std::uint8_t const* const inputLimit = in.end - inputPerRound;
+    FastBitReader in(bits_); // the compiler can keep it in registers
+    std::uint8_t const* const inputLimit = bits_.end - inputPerRound;
     std::uint8_t* const window = window_.data();
     std::uint8_t* to = window + position_;
-    std::size_t const end = halfEnd();
-    std::uint8_t* const literalLimit = window + end - literalsPerRound;
-    std::uint64_t const decodedBeforeWindow = decodedBefore_ - half_; // may wrap around, as may its sum with a position
+    std::uint8_t* const end = window + halfEnd();
+    std::uint8_t* const literalLimit = end - literalsPerRound;
+    // At first there is nothing before the window. Later, what would lie there is at its end.
+    std::size_t const sourceMask = isStart ? ~std::size_t{0} : windowSize - 1;
 
-    // The next entry is always looked up before the last one is carried out: waiting for it takes the most time. One
-    // filling is enough for two literals, a length and the code of its distance.
-    in.fillFromWord();
+    in.fill();
     CodeEntry entry = codes_.literalTable.findShort(in.bits);
     do {
         std::uint64_t code = in.bits;
-        in.drop(entry.size());
+        in.drop(entry.word);
         if (entry.is(CodeEntry::literal)) {
             std::uint8_t literal = entry.value();
             entry = codes_.literalTable.findShort(in.bits);
+            in.fill();
             code = in.bits;
-            in.drop(entry.size());
+            in.drop(entry.word);
             *to++ = literal;
             if (entry.is(CodeEntry::literal)) {
                 literal = entry.value();
                 entry = codes_.literalTable.findShort(in.bits);
                 code = in.bits;
-                in.drop(entry.size());
+                in.drop(entry.word);
                 *to++ = literal;
                 if (entry.is(CodeEntry::literal)) {
                     literal = entry.value();
-                    in.fillFromWord();
                     entry = codes_.literalTable.findShort(in.bits);
                     *to++ = literal;
                     continue;
@@ -352,23 +365,24 @@ void InflateDecoder::decodeCommonSymbols()
             }
         }
         if (entry.is(CodeEntry::secondTable | CodeEntry::rare)) [[unlikely]] {
-            in.bits = code;
-            in.count += entry.size();
+            in.restore(code, entry.word);
             if (entry.is(CodeEntry::rare))
                 break;
             entry = codes_.literalTable.findLong(entry, in.bits);
             if (entry.is(CodeEntry::rare))
                 break;
-            in.drop(entry.size());
+            in.drop(entry.word);
             if (entry.is(CodeEntry::literal)) {
                 *to++ = entry.value();
-                in.fillFromWord();
+                in.fill();
                 entry = codes_.literalTable.findShort(in.bits);
                 continue;
             }
         }
-        unsigned const length = entry.valueIn(code);
+        CodeEntry const lengthEntry = entry;
         entry = codes_.distanceTable.findShort(in.bits);
+        in.fill();
+        unsigned const length = lengthEntry.valueIn(code);
         if (entry.is(CodeEntry::secondTable | CodeEntry::rare)) [[unlikely]] {
             if (entry.is(CodeEntry::secondTable))
                 entry = codes_.distanceTable.findLong(entry, in.bits);
@@ -378,24 +392,21 @@ void InflateDecoder::decodeCommonSymbols()
                 break;
             }
         }
-        if (in.count < entry.size()) [[unlikely]]
-            in.fillFromWord();
         unsigned const distance = entry.valueIn(in.bits);
-        std::size_t const position = to - window;
-        std::size_t const source = (position - distance) % windowSize;
-        if (distance > decodedBeforeWindow + position || source + length > windowSize || position + length > end)
-            [[unlikely]] {
+        in.drop(entry.word);
+        entry = codes_.literalTable.findShort(in.bits);
+        std::size_t const source = (to - window - distance) & sourceMask;
+        std::uint8_t* const next = to + length;
+        if (source > windowSize - length || next > end) [[unlikely]] {
             length_ = length;
-            phase_ = Phase::distance;
+            distance_ = distance;
+            phase_ = Phase::repetition;
             break;
         }
-        in.drop(entry.size());
-        in.fillFromWord();
-        entry = codes_.literalTable.findShort(in.bits);
         copyRepetition(to, window + source, distance, length);
-        to += length;
+        to = next;
     } while (in.next < inputLimit && to <= literalLimit);
 
-    bits_ = in;
+    in.copyTo(bits_);
     position_ = to - window;
 }

@@ -59,7 +59,7 @@ private:
 
         // Wide enough for nearly all symbols of real data, small enough to stay in the processor's first cache.
         CodeTable<literalSymbols, 11> literalTable;
-        CodeTable<distanceSymbols, 9> distanceTable;
+        CodeTable<distanceSymbols, 8> distanceTable;
     };
     // What blocks without codes of their own use.
     static Codes const& fixedCodes(bool isDeflate64);

@@ -1,27 +1,24 @@
 #include "codecs/lzma/lzma_streams.h"
 
-#include <Brimcore/codecs/codec_library.h>
-
 #include <algorithm>
 
 namespace {
 
-unsigned int statusOfLZMA(std::int32_t result, unsigned int refused)
+unsigned int statusOf(LzmaResult result, unsigned int refused)
 {
     switch (result) {
-    case 0:
+    case LzmaResult::success:
         return 0;
-    case 2:
+    case LzmaResult::refused:
         return refused;
-    case 3:
+    case LzmaResult::failed:
         return ZuStatus::damagedData;
-    case 7:
+    case LzmaResult::noHead:
         return ZuStatus::truncatedData;
-    case 8:
+    case LzmaResult::noMemory:
         return ZuStatus::outOfMemory;
-    default:
-        return ZuStatus::codecFailed;
     }
+    return ZuStatus::codecFailed;
 }
 
 // A larger dictionary than the data would only take memory.
@@ -42,44 +39,19 @@ ZuPtr<ZuCompressStream> LZMACompressStream::create(ZuStream* stream, unsigned sh
 
 void* LZMACompressStream::getInterface(unsigned int id)
 {
-    void* const part = partOf<ZuCompressStreamCopyFrom, LZMACompressStream>(this, id);
-    return part ? part : CompressStream::getInterface(id);
+    void* const part = partOf<LZMACompressStream>(this, id);
+    return part ? part : WholeCompressStream::getInterface(id);
 }
 
-unsigned int LZMACompressStream::write(void const*, unsigned int)
+void LZMACompressStream::require(LzmaResult result)
 {
-    throw ZuException(ZuStatus::cannotWrite);
-}
-
-void LZMACompressStream::copyFrom(ZuStream* source, unsigned long long size, unsigned long long* bytesRead,
-                                  unsigned long long* bytesWritten)
-{
-    requireOpen();
-    if (!source)
-        throw ZuException(ZuStatus::invalidArgument);
-    source_ = source;
-    inputDone_ = false;
-    CompressStream* const parameter = this;
-    std::int32_t const result =
-        zuLZMA(readSource, writeCompressed, parameter, parameter, level_, options_, dictionaryFor(size));
-    if (unsigned int const status = statusOfLZMA(result, ZuStatus::codecFailed))
+    if (unsigned int const status = statusOf(result, ZuStatus::codecFailed))
         keepFailure([&] { throw ZuException(status); });
-    throwKeptFailure();
-    if (bytesRead)
-        *bytesRead = normalBytes_;
-    if (bytesWritten)
-        *bytesWritten = compressBytes_;
 }
 
-std::uint32_t LZMACompressStream::readSource(void* buffer, std::uint32_t size, void* compressStream)
+void LZMACompressStream::start(unsigned long long size)
 {
-    auto& self = *static_cast<LZMACompressStream*>(static_cast<CompressStream*>(compressStream));
-    std::uint32_t count = 0;
-    if (!self.inputDone_)
-        self.keepFailure([&] { count = self.source_->read(buffer, size); });
-    self.inputDone_ = count == 0;
-    self.normalBytes_ += count;
-    return count;
+    require(encoder_.start(level_, options_, dictionaryFor(size)));
 }
 
 ZuPtr<ZuCompressStream> LZMAExtractStream::create(ZuStream* stream, unsigned long long size)
@@ -98,6 +70,6 @@ void* LZMAExtractStream::getInterface(unsigned int id)
 unsigned int LZMAExtractStream::extractAll()
 {
     CompressStream* const parameter = this;
-    return statusOfLZMA(zuLZMAExtract(readCompressed, writeExtracted, parameter, parameter, size_),
-                        ZuStatus::damagedData);
+    return statusOf(LzmaDecoder(writeExtracted, parameter).decode(readCompressed, parameter, size_),
+                    ZuStatus::damagedData);
 }

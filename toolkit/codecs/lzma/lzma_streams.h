@@ -1,28 +1,27 @@
 #pragma once
 
+#include "codecs/lzma/lzma_coder.h"
+#include "codecs/whole_compress_stream.h"
 #include "codecs/whole_extract_stream.h"
 
-// LZMA looks far back, and sets itself up for the size of its input: it takes all data at once.
-class LZMACompressStream final : public CompressStream, public ZuCompressStreamCopyFrom {
+class LZMACompressStream final : public WholeCompressStream {
 public:
     // An odd level compresses better, an even one faster. With option 1 the data get no end mark, so that a reader has
     // to know their size.
     static ZuPtr<ZuCompressStream> create(ZuStream* stream, unsigned short level, unsigned short options);
 
-    LZMACompressStream() : CompressStream(true) {}
+    LZMACompressStream() : encoder_(writeCompressed, static_cast<CompressStream*>(this)) {}
 
     void* getInterface(unsigned int id) override;
-    unsigned int write(void const* buffer, unsigned int size) override;
     ZU_COMPRESS_METHOD getCompressMethodID() override { return ZU_METHOD_LZMA; }
 
-    // The size is a hint: the source is read to its end.
-    void copyFrom(ZuStream* source, unsigned long long size, unsigned long long* bytesRead,
-                  unsigned long long* bytesWritten) override;
-
 private:
-    static std::uint32_t readSource(void* buffer, std::uint32_t size, void* compressStream);
+    void start(unsigned long long size) override;
+    void compressData(std::span<unsigned char const> data) override { require(encoder_.encode(data)); }
+    void finishData() override { require(encoder_.finish()); }
+    void require(LzmaResult result);
 
-    ZuStream* source_ = nullptr;
+    LzmaEncoder encoder_;
 };
 
 class LZMAExtractStream final : public WholeExtractStream {

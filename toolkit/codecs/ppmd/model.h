@@ -8,6 +8,7 @@
 
 #include "codecs/ppmd/unit_allocator.h"
 
+#include <span>
 #include <utility>
 
 constexpr unsigned ppmdMaxOrder = 16;
@@ -150,3 +151,8 @@ BRIMCORE_API void ClearMask(PPM_DATA& model, PPMDStream* encoded = nullptr, PPMD
 // Makes room after an update that found none. It had come from the highest context down to reached, on its way to the
 // context that held the symbol.
 void restoreModel(PPM_DATA& model, PPM_CONTEXT* reached, PPM_CONTEXT* context, std::uint32_t successor);
+
+// Encoding in steps: EncodeFile without the stream that it pulls from. The end needs no symbol of its own.
+void startCoding(PPM_DATA& model, MEM_CTX* memory, std::int32_t order, MR_METHOD restoration);
+void encodeBytes(PPM_DATA& model, std::span<std::uint8_t const> bytes, PPMDStream& output);
+void endEncoding(PPM_DATA& model, PPMDStream& output);

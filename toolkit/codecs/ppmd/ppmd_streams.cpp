@@ -1,7 +1,7 @@
 #include "codecs/ppmd/ppmd_streams.h"
 
 #include <algorithm>
-#include <memory>
+#include <utility>
 
 namespace {
 
@@ -10,11 +10,6 @@ struct Parameters {
     std::uint32_t megabytes;
     std::int32_t restoration;
 };
-
-struct StopMemory {
-    void operator()(MEM_CTX* memory) const { StopSubAllocator(memory); }
-};
-using Memory = std::unique_ptr<MEM_CTX, StopMemory>;
 
 // The order lies in the low 4 bits, the memory in 8, the method of restoration in the highest.
 std::uint32_t pack(Parameters const& parameters)
@@ -29,12 +24,6 @@ Parameters unpack(std::uint32_t word)
     if (parameters.order < 2 || parameters.restoration > MR_FREEZE)
         throw ZuException(ZuStatus::damagedData);
     return parameters;
-}
-
-void store(unsigned long long* target, unsigned long long count)
-{
-    if (target)
-        *target = count;
 }
 
 } // namespace
@@ -72,37 +61,44 @@ ZuPtr<ZuCompressStream> PPMdCompressStream::create(ZuStream* stream, unsigned sh
 
 void* PPMdCompressStream::getInterface(unsigned int id)
 {
-    void* const part = partOf<ZuCompressStreamCopyFrom, PPMdCompressStream>(this, id);
-    return part ? part : CompressStream::getInterface(id);
+    void* const part = partOf<PPMdCompressStream>(this, id);
+    return part ? part : WholeCompressStream::getInterface(id);
 }
 
-unsigned int PPMdCompressStream::write(void const*, unsigned int)
-{
-    throw ZuException(ZuStatus::cannotWrite);
-}
-
-void PPMdCompressStream::copyFrom(ZuStream* source, unsigned long long, unsigned long long* bytesRead,
-                                  unsigned long long* bytesWritten)
+void PPMdCompressStream::start(unsigned long long)
 {
     constexpr std::uint32_t usualMegabytes = 16, mostMegabytes = 256;
 
-    if (!source || !stream_)
-        throw ZuException(ZuStatus::invalidArgument);
     Parameters const parameters = {std::clamp<std::int32_t>(level_, 2, 16),
                                    options_ == 0 ? usualMegabytes : std::min<std::uint32_t>(options_, mostMegabytes),
                                    MR_RESTART};
+    if (std::exchange(megabytes_, parameters.megabytes) != parameters.megabytes)
+        memory_ = nullptr;
+    if (!memory_)
+        memory_.reset(StartSubAllocator(parameters.megabytes));
+    startCoding(model_, memory_.get(), parameters.order, MR_RESTART);
+    compressed_.emplace(*stream_);
+    std::uint32_t const word = pack(parameters);
+    compressed_->put(word & 0xFF);
+    compressed_->put(word >> 8);
+    compressBytes_ = normalBytes_ = 0;
+}
+
+void PPMdCompressStream::compressData(std::span<unsigned char const> data)
+{
     keepFailure([&] {
-        MyPPMDStream plain(*source), compressed(*stream_);
-        std::uint32_t const word = pack(parameters);
-        compressed.put(word & 0xFF);
-        compressed.put(word >> 8);
-        Memory const memory(StartSubAllocator(parameters.megabytes));
-        EncodeFile(memory.get(), &compressed, &plain, parameters.order, MR_RESTART);
-        compressed.flush();
-        store(bytesRead, normalBytes_ = plain.getCount());
-        store(bytesWritten, compressBytes_ = compressed.getCount());
+        encodeBytes(model_, data, *compressed_);
+        compressBytes_ = compressed_->getCount();
     });
-    throwKeptFailure();
+}
+
+void PPMdCompressStream::finishData()
+{
+    keepFailure([&] {
+        endEncoding(model_, *compressed_);
+        compressed_->flush();
+        compressBytes_ = compressed_->getCount();
+    });
 }
 
 ZuPtr<ZuCompressStream> PPMdExtractStream::create(ZuStream* stream)
@@ -118,34 +114,28 @@ void* PPMdExtractStream::getInterface(unsigned int id)
     return part ? part : CompressStream::getInterface(id);
 }
 
-unsigned int PPMdExtractStream::read(void*, unsigned int)
-{
-    throw ZuException(ZuStatus::cannotRead);
-}
-
-void PPMdExtractStream::copyTo(ZuStream* target, unsigned long long, unsigned long long* bytesRead,
+void PPMdExtractStream::copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
                                unsigned long long* bytesWritten)
 {
     if (!target || !stream_)
         throw ZuException(ZuStatus::invalidArgument);
+    WholeExtractStream::copyTo(target, size, bytesRead, bytesWritten);
+}
+
+unsigned int PPMdExtractStream::extractAll()
+{
     keepFailure([&] {
-        MyPPMDStream compressed(*stream_), plain(*target);
+        MyPPMDStream compressed(*stream_), plain(*target());
         std::uint8_t word[2];
         // An item of no bytes needs no parameters.
         if (compressed.read(word, sizeof(word)) < 2)
             return;
         Parameters const parameters = unpack(word[0] | word[1] << 8);
-        Memory const memory(StartSubAllocator(parameters.megabytes));
+        PpmdMemory const memory(StartSubAllocator(parameters.megabytes));
         DecodeFile(memory.get(), &plain, &compressed, parameters.order, static_cast<MR_METHOD>(parameters.restoration));
         plain.flush();
-        store(bytesRead, compressBytes_ = compressed.getCount());
-        store(bytesWritten, normalBytes_ = plain.getCount());
+        compressBytes_ = compressed.getCount();
+        normalBytes_ = plain.getCount();
     });
-    throwKeptFailure();
-    isOver_ = true;
-}
-
-unsigned int PPMdExtractStream::getStat(ZuStat* stat)
-{
-    return (CompressStream::getStat(stat) & ~ZuStreamState::readable) | ZuStreamState::readAccess;
+    return 0;
 }

@@ -1,13 +1,14 @@
-// ZIP method 98: two bytes with the model's parameters, and the PPMd data. The model wants all data in one go, so these
-// streams have only copyFrom and copyTo. Damage shows in ZIP's checksum alone.
+// ZIP method 98: two bytes with the model's parameters, and the PPMd data. Damage shows in ZIP's checksum alone.
 
 #pragma once
 
-#include "codecs/compress_stream.h"
-
-#include <Brimcore/codecs/codec_library.h>
+#include "codecs/ppmd/model.h"
+#include "codecs/whole_compress_stream.h"
+#include "codecs/whole_extract_stream.h"
 
 #include <array>
+#include <memory>
+#include <optional>
 
 // A stream for the coder, which wants single bytes: serves either get and read, or put.
 class MyPPMDStream final : public PPMDStream {
@@ -43,32 +44,41 @@ private:
     std::array<std::uint8_t, 32768> buffer_;
 };
 
-class PPMdCompressStream final : public CompressStream, public ZuCompressStreamCopyFrom {
+struct StopPpmdMemory {
+    void operator()(MEM_CTX* memory) const { StopSubAllocator(memory); }
+};
+using PpmdMemory = std::unique_ptr<MEM_CTX, StopPpmdMemory>;
+
+class PPMdCompressStream final : public WholeCompressStream {
 public:
     // The level is the model's order, from 2 to 16, and the options its memory in MB, up to 256; 0 means 16.
     static ZuPtr<ZuCompressStream> create(ZuStream* stream, unsigned short level, unsigned short options);
 
-    PPMdCompressStream() : CompressStream(true) {}
-
     void* getInterface(unsigned int id) override;
-    unsigned int write(void const* buffer, unsigned int size) override;
-    // Compresses all of the source, whatever size it is given.
-    void copyFrom(ZuStream* source, unsigned long long size, unsigned long long* bytesRead,
-                  unsigned long long* bytesWritten) override;
     ZU_COMPRESS_METHOD getCompressMethodID() override { return ZU_METHOD_PPMD; }
+
+private:
+    void start(unsigned long long size) override;
+    void compressData(std::span<unsigned char const> data) override;
+    void finishData() override;
+
+    // Kept for the next data: until a model has been in all of it, the system hands it out page by page.
+    PpmdMemory memory_;
+    std::uint32_t megabytes_ = 0;
+    PPM_DATA model_;
+    std::optional<MyPPMDStream> compressed_;
 };
 
-class PPMdExtractStream final : public CompressStream {
+class PPMdExtractStream final : public WholeExtractStream {
 public:
     static ZuPtr<ZuCompressStream> create(ZuStream* stream);
 
-    PPMdExtractStream() : CompressStream(false) {}
-
     void* getInterface(unsigned int id) override;
-    unsigned int read(void* buffer, unsigned int size) override;
-    // Extracts everything, whatever size it is given. The inner stream is left somewhere behind the data.
+    // The inner stream is left somewhere behind the data.
     void copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
                 unsigned long long* bytesWritten) override;
-    unsigned int getStat(ZuStat* stat) override;
     ZU_COMPRESS_METHOD getCompressMethodID() override { return ZU_METHOD_PPMD; }
+
+private:
+    unsigned int extractAll() override;
 };

@@ -223,31 +223,50 @@ void learn(PPM_DATA& model, PPM_CONTEXT* context)
 
 std::uint8_t const ExpEscape[16] = {25, 14, 9, 7, 5, 5, 4, 4, 4, 3, 3, 3, 2, 2, 2, 2};
 
-void EncodeFile(MEM_CTX* memory, PPMDStream* encoded, PPMDStream* decoded, std::int32_t order, MR_METHOD restoration)
+void startCoding(PPM_DATA& model, MEM_CTX* memory, std::int32_t order, MR_METHOD restoration)
 {
-    PPM_DATA model = {};
+    model = {};
     model.initialize(memory);
     StartModelRare(model, order, restoration);
     model.range = 0xFFFFFFFF;
-    Encoder encoder(model, *encoded);
-    for (;;) {
-        encoder.setSymbol(decoded->get());
-        PPM_CONTEXT* const context = codeSymbol(model, encoder);
-        if (!context)
-            break;
-        learn(model, context);
+}
+
+void encodeBytes(PPM_DATA& model, std::span<std::uint8_t const> bytes, PPMDStream& output)
+{
+    Encoder encoder(model, output);
+    for (std::uint8_t const byte : bytes) {
+        encoder.setSymbol(byte);
+        learn(model, codeSymbol(model, encoder));
         encoder.normalise();
     }
+}
+
+void endEncoding(PPM_DATA& model, PPMDStream& output)
+{
+    constexpr std::int32_t noSymbol = -1;
+
+    Encoder encoder(model, output);
+    encoder.setSymbol(noSymbol);
+    codeSymbol(model, encoder);
     for (int shift = 24; shift >= 0; shift -= 8)
-        encoded->put(model.low >> shift & 0xFF);
+        output.put(model.low >> shift & 0xFF);
+}
+
+void EncodeFile(MEM_CTX* memory, PPMDStream* encoded, PPMDStream* decoded, std::int32_t order, MR_METHOD restoration)
+{
+    PPM_DATA model;
+    startCoding(model, memory, order, restoration);
+    for (std::int32_t next; (next = decoded->get()) >= 0;) {
+        auto const byte = static_cast<std::uint8_t>(next);
+        encodeBytes(model, {&byte, 1}, *encoded);
+    }
+    endEncoding(model, *encoded);
 }
 
 void DecodeFile(MEM_CTX* memory, PPMDStream* decoded, PPMDStream* encoded, std::int32_t order, MR_METHOD restoration)
 {
-    PPM_DATA model = {};
-    model.initialize(memory);
-    StartModelRare(model, order, restoration);
-    model.range = 0xFFFFFFFF;
+    PPM_DATA model;
+    startCoding(model, memory, order, restoration);
     Decoder decoder(model, *encoded);
     for (int i = 0; i < 4; ++i)
         decoder.shiftIn();

@@ -49,6 +49,7 @@ void* WavPackExtractStream::getInterface(unsigned int id)
 void WavPackExtractStream::algorithmStart()
 {
     decoder_.reset();
+    sampleBytes_ = 0;
     samplesDone_ = false;
     pending_ = {};
     pushedBack_ = -1;
@@ -62,14 +63,13 @@ std::int32_t WavPackExtractStream::readBytes(void* data, std::int32_t size)
     if (size > 0 && pushedBack_ >= 0)
         bytes[total++] = static_cast<std::uint8_t>(std::exchange(pushedBack_, -1));
     // The library takes less than it asked for as the end.
-    keepFailure([&] {
-        while (total < size) {
-            unsigned int const count = CompressStream::read(bytes + total, size - total);
-            if (count == 0)
-                break;
-            total += static_cast<std::int32_t>(count);
-        }
-    });
+    CompressStream* const parameter = this;
+    while (total < size) {
+        std::uint32_t const count = readCompressed(bytes + total, size - total, parameter);
+        if (count == 0)
+            break;
+        total += static_cast<std::int32_t>(count);
+    }
     return total;
 }
 
@@ -111,7 +111,20 @@ bool WavPackExtractStream::takeSamples()
             *to++ = static_cast<std::uint8_t>(value);
     }
     pending_ = output_;
+    sampleBytes_ += output_.size();
     return frames > 0;
+}
+
+bool WavPackExtractStream::addPadding()
+{
+    unsigned char const format = WavpackGetFileFormat(decoder_.get());
+    unsigned int const unit = format == WP_FORMAT_WAV ? 2 : format == WP_FORMAT_W64 ? 8 : 1;
+    // Some programs leave it out where nothing follows, and then the file is that much shorter.
+    if (normalBytes_ == length_)
+        return false;
+    output_.assign((unit - sampleBytes_ % unit) % unit, 0);
+    pending_ = output_;
+    return !output_.empty();
 }
 
 bool WavPackExtractStream::produce()
@@ -121,18 +134,29 @@ bool WavPackExtractStream::produce()
         if (takeWrapper())
             return true;
     }
-    if (!samplesDone_ && takeSamples())
+    if (!samplesDone_) {
+        if (takeSamples())
+            return true;
+        samplesDone_ = true;
+        if (addPadding())
+            return true;
+    }
+    if (takeWrapper())
         return true;
     // The library finds the rest of the trailer while it looks for further samples.
-    if (samplesDone_)
-        WavpackUnpackSamples(decoder_.get(), samples_.data(), 1);
-    samplesDone_ = true;
+    WavpackUnpackSamples(decoder_.get(), samples_.data(), 1);
     return takeWrapper();
+}
+
+unsigned int WavPackExtractStream::read(void*, unsigned int)
+{
+    throw ZuException(ZuStatus::cannotRead);
 }
 
 void WavPackExtractStream::copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
                                   unsigned long long* bytesWritten)
 {
+    requireOpen();
     unsigned long long const before = compressBytes_;
     unsigned long long written = 0;
     while (written < size && (!pending_.empty() || produce())) {
@@ -143,6 +167,7 @@ void WavPackExtractStream::copyTo(ZuStream* target, unsigned long long size, uns
             throw ZuException(ZuStatus::shortWrite);
         pending_ = pending_.subspan(taken);
         written += taken;
+        normalBytes_ += taken;
     }
     throwKeptFailure();
     isOver_ |= written < size;

@@ -19,7 +19,8 @@ public:
     explicit WavPackExtractStream(unsigned long long length) : CompressStream(false), length_(length) {}
 
     void* getInterface(unsigned int id) override;
-    // Goes on where the last call stopped. Only this extracts: read answers the WavPack data themselves.
+    unsigned int read(void* buffer, unsigned int size) override;
+    // Goes on where the last call stopped.
     void copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
                 unsigned long long* bytesWritten) override;
     unsigned int getStat(ZuStat* stat) override;
@@ -39,12 +40,15 @@ private:
     bool produce();
     bool takeWrapper();
     bool takeSamples();
+    // Chunks of sound files begin at even places. WavPack leaves out the bytes that fill up the samples.
+    bool addPadding();
     std::int32_t readBytes(void* data, std::int32_t size);
 
     unsigned long long const length_;
     std::unique_ptr<WavpackContext, CloseDecoder> decoder_;
     unsigned int channels_ = 0;
     unsigned int sampleSize_ = 0;
+    unsigned long long sampleBytes_ = 0;
     bool samplesDone_ = false;
     std::vector<std::int32_t> samples_;
     std::vector<std::uint8_t> output_;

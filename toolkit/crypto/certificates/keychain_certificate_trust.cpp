@@ -16,14 +16,6 @@ bool isNested(std::vector<X509Ptr> const& chain)
     return true;
 }
 
-// OpenSSL compares the times as they stand: a ZuDate has none for certificates that began in 1970 or before.
-bool isValidAt(X509* certificate, std::time_t time)
-{
-    constexpr int unreadable = -2;
-    int const start = ASN1_TIME_cmp_time_t(X509_get0_notBefore(certificate), time);
-    return start <= 0 && start != unreadable && ASN1_TIME_cmp_time_t(X509_get0_notAfter(certificate), time) > 0;
-}
-
 } // namespace
 
 CertificateTrust X509CertApple::trustAt(std::time_t time)
@@ -43,14 +35,14 @@ CertificateTrust X509CertApple::trustAt(std::time_t time)
 
 unsigned int X509CertApple::checkEx(unsigned int, ZuDate* date, unsigned int* info)
 {
-    std::time_t const time = (date ? *date : ZuDate::currentTime()).getStdTime64();
-    CertificateTrust const trust = trustAt(time);
+    ZuDate const time = date ? *date : ZuDate::currentTime();
+    CertificateTrust const trust = trustAt(time.getStdTime64());
     if (info)
         *info = isSelfSigned() ? 0x08 : 0;
 
     using namespace ZuCertificateFault;
     unsigned int faults = 0;
-    if (!isValidAt(&certificate(), time))
+    if (!isValidAt(time))
         faults |= outsideValidity;
     if (trust.chain.empty() || !isNested(trust.chain))
         faults |= validityNotNested;

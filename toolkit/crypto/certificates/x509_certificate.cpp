@@ -183,6 +183,17 @@ bool BaseCertOpenSSL::getDate(ZuDate& date, unsigned int flags)
     return true;
 }
 
+// OpenSSL compares the times as they stand: a ZuDate has none for certificates that began in 1970 or before.
+bool BaseCertOpenSSL::isValidAt(ZuDate date)
+{
+    constexpr int unreadable = -2;
+
+    std::time_t const time = date.getStdTime64();
+    X509* const certificate = getX509();
+    int const start = ASN1_TIME_cmp_time_t(X509_get0_notBefore(certificate), time);
+    return start <= 0 && start != unreadable && ASN1_TIME_cmp_time_t(X509_get0_notAfter(certificate), time) > 0;
+}
+
 bool BaseCertOpenSSL::getText(ZuString& text, unsigned int flags)
 {
     if (flags == 0)

@@ -40,6 +40,7 @@ public:
 
     // 2: the signature is the signer's; 4: so is the issuer's name; 1: both; 8: and the signer is this certificate.
     unsigned int verifySigner(BaseCertOpenSSL* signer);
+    bool isValidAt(ZuDate date);
     bool isSelfSigned() { return verifySigner(this) & 8; }
     unsigned int mightBeSelfSigned() { return verifySigner(this); }
 

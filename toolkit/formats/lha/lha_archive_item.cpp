@@ -11,6 +11,7 @@
 namespace {
 
 constexpr unsigned int unixBlockSize = 12;
+constexpr unsigned int timeAt = 15;
 
 [[noreturn]] void refuseHeader()
 {
@@ -53,61 +54,40 @@ void* LhaArchiveItem::getInterface(unsigned int id)
 
 bool LhaArchiveItem::readHeader(ZuStream* stream)
 {
+    // As far as all levels have it.
     constexpr unsigned int commonSize = 21;
 
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
     std::array<unsigned char, commonSize> header;
     unsigned int const count = readFully(stream, header.data(), commonSize);
-    bool const isEntry = count == commonSize && isMethod(textOf(std::span(header).subspan(2, 5)));
+    std::span const method = std::span(header).subspan(2, 5);
+    bool const isEntry = count == commonSize && isMethod(textOf(method));
     // Behind the end mark stands at most padding: an entry there has lost the size of its header.
     if (count == 0 || (header[0] == 0 && !isEntry))
         return false;
     if (header[0] == 0 || !isEntry)
         refuseHeader();
-    unsigned int const level = header[20];
-    if (level > 2)
-        refuseHeader();
-    takeMethod(std::span(header).subspan(2, 5));
+    takeMethod(method);
     FieldReader fields = fieldsOf(std::span(header).subspan(7));
     compressSize_ = fields.take<std::uint32_t>();
     size_ = fields.take<std::uint32_t>();
-    auto const time = fields.take<std::uint32_t>();
-    modifyDate_ = level == 2 ? ZuDate(time) : ZuDate(time >> 16, time & 0xFFFF);
 
     LhaHeaderParts parts(stream, header);
     Names names;
-    if (level < 2) {
-        unsigned int const nameSize = parts.takeNumber<unsigned char>();
-        names.file = textOf(parts.take(nameSize).span());
-        std::ranges::replace(names.file, '\\', '/');
-        std::ranges::replace(names.file, '\xFF', '/');
-    }
-    checkSum_ = parts.takeNumber<std::uint16_t>();
-    if (level == 0) {
-        attributes_ |= header[19];
-        unsigned int const usedSize = commonSize + 1 + names.file.size();
-        if (header[0] < usedSize)
-            refuseHeader();
-        takeUnixBlock(parts.take(header[0] - usedSize).span());
-    } else {
-        constexpr unsigned int systemSize = 1;
-        parts.take(systemSize);
-        unsigned long long const chainSize = readExtendedHeaders(parts, names);
-        if (level == 1 && chainSize > compressSize_)
-            refuseHeader();
-        // There they count as data.
-        if (level == 1)
-            compressSize_ -= chainSize;
-    }
-    // The header may end in a byte that only fills up.
-    unsigned int const wholeSize = fieldsOf(header).take<std::uint16_t>();
-    if (level == 2 && wholeSize > parts.size())
-        parts.take(wholeSize - parts.size());
-    // A damaged size would lead past entries, or to what looks like the end.
-    if (level < 2 ? !parts.isSumRight() : !parts.isCheckSumRight())
+    switch (header[20]) {
+    case 0:
+        readLevel0(parts, names);
+        break;
+    case 1:
+        readLevel1(parts, names);
+        break;
+    case 2:
+        readLevel2(parts, names);
+        break;
+    default:
         refuseHeader();
-
+    }
     if (!names.folder.empty() && !names.folder.ends_with('/') && !names.file.empty())
         names.folder += '/';
     std::string const name = names.folder + names.file;
@@ -115,6 +95,56 @@ bool LhaArchiveItem::readHeader(ZuStream* stream)
     setAttributes(attributes_);
     setStreamPosition(stream->tell(), stream->getSegment(), 0);
     return true;
+}
+
+// All in one header, whose size is in a single byte.
+void LhaArchiveItem::readLevel0(LhaHeaderParts& parts, Names& names)
+{
+    constexpr unsigned int attributesAt = 19;
+
+    readOldFields(parts, names);
+    attributes_ |= parts.bytes()[attributesAt];
+    if (parts.countedSize() < parts.bytes().size())
+        refuseHeader();
+    takeUnixBlock(parts.take(parts.countedSize() - parts.bytes().size()).span());
+    if (!parts.isSumRight())
+        refuseHeader();
+}
+
+// The same with extended headers behind it, which old tools take for data: they count as such.
+void LhaArchiveItem::readLevel1(LhaHeaderParts& parts, Names& names)
+{
+    readOldFields(parts, names);
+    unsigned long long const extendedSize = readExtendedHeaders(parts, names);
+    if (extendedSize > compressSize_ || !parts.isSumRight())
+        refuseHeader();
+    compressSize_ -= extendedSize;
+}
+
+// Even the name is in an extended header, and the size at the start covers them all.
+void LhaArchiveItem::readLevel2(LhaHeaderParts& parts, Names& names)
+{
+    modifyDate_ = ZuDate(fieldsOf(parts.bytes().subspan(timeAt)).take<std::uint32_t>());
+    checkSum_ = parts.takeNumber<std::uint16_t>();
+    readExtendedHeaders(parts, names);
+    // It may end in a byte that only fills up.
+    unsigned int const wholeSize = fieldsOf(parts.bytes()).take<std::uint16_t>();
+    if (wholeSize > parts.bytes().size())
+        parts.take(wholeSize - parts.bytes().size());
+    if (!parts.isCheckSumRight())
+        refuseHeader();
+}
+
+void LhaArchiveItem::readOldFields(LhaHeaderParts& parts, Names& names)
+{
+    FieldReader fields = fieldsOf(parts.bytes().subspan(timeAt));
+    auto const time = fields.take<std::uint16_t>();
+    modifyDate_ = ZuDate(fields.take<std::uint16_t>(), time);
+    unsigned int const nameSize = parts.takeNumber<unsigned char>();
+    names.file = textOf(parts.take(nameSize).span());
+    std::ranges::replace(names.file, '\\', '/');
+    std::ranges::replace(names.file, '\xFF', '/');
+    checkSum_ = parts.takeNumber<std::uint16_t>();
 }
 
 void LhaArchiveItem::takeMethod(std::span<unsigned char const> method)
@@ -144,11 +174,13 @@ unsigned long long LhaArchiveItem::readExtendedHeaders(LhaHeaderParts& parts, Na
     constexpr unsigned int sizeBytes = 2;
     constexpr unsigned char checkSumType = 0x00;
 
+    // The system that the archive comes from.
+    parts.takeNumber<unsigned char>();
     unsigned long long total = 0;
     while (unsigned int const size = parts.takeNumber<std::uint16_t>()) {
         if (size <= sizeBytes)
             refuseHeader();
-        std::size_t const start = parts.size();
+        std::size_t const start = parts.bytes().size();
         ZuBuffer const header = parts.take(size - sizeBytes);
         if (header.bytes()[0] == checkSumType && header.size() > sizeof(std::uint16_t))
             parts.setCheckSumAt(start + 1);

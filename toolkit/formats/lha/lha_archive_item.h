@@ -35,6 +35,11 @@ private:
         std::string file;
     };
 
+    void readLevel0(LhaHeaderParts& parts, Names& names);
+    void readLevel1(LhaHeaderParts& parts, Names& names);
+    void readLevel2(LhaHeaderParts& parts, Names& names);
+    // What only levels 0 and 1 have in front.
+    void readOldFields(LhaHeaderParts& parts, Names& names);
     void takeMethod(std::span<unsigned char const> method);
     void takeUnixBlock(std::span<unsigned char const> block);
     // Answers the size of all extended headers.

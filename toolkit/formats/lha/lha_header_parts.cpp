@@ -19,13 +19,10 @@ ZuBuffer LhaHeaderParts::take(std::size_t size)
 
 bool LhaHeaderParts::isSumRight() const
 {
-    constexpr unsigned int notCounted = 2;
-
-    unsigned int const size = bytes_[0];
-    if (size + notCounted > bytes_.size())
+    if (countedSize() > bytes_.size())
         return false;
-    auto const start = bytes_.begin() + notCounted;
-    return static_cast<unsigned char>(std::accumulate(start, start + size, 0U)) == bytes_[1];
+    unsigned int const sum = std::accumulate(bytes_.begin() + uncounted, bytes_.begin() + countedSize(), 0U);
+    return static_cast<unsigned char>(sum) == bytes_[1];
 }
 
 bool LhaHeaderParts::isCheckSumRight() const

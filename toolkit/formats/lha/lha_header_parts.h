@@ -27,15 +27,19 @@ public:
     }
 
     // So far.
-    std::size_t size() const { return bytes_.size(); }
+    std::span<unsigned char const> bytes() const { return bytes_; }
 
-    // Levels 0 and 1 begin with the size and the sum of what follows. Extended headers don't count.
+    // A damaged size would lead past entries, or to what looks like the end of the archive. Levels 0 and 1 begin with
+    // the size and the sum of what follows these two. Extended headers don't count.
+    std::size_t countedSize() const { return bytes_[0] + uncounted; }
     bool isSumRight() const;
     // Level 2 may have a checksum over everything, with zeros in its own place.
     void setCheckSumAt(std::size_t place) { checkSumAt_ = place; }
     bool isCheckSumRight() const;
 
 private:
+    static constexpr std::size_t uncounted = 2;
+
     ZuStream* const stream_;
     std::vector<unsigned char> bytes_;
     std::size_t checkSumAt_ = 0;

@@ -148,10 +148,12 @@ void TarExtractArchive::loadItems(Loading& loading)
                 throwIfCancelled(loading.context->notifyProgress(this, entry, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
                                                                  loading.count, 0));
         }
+        doubtfulFrom_ = item->getStreamOffset(0);
         if (size != 0 && solid)
             zuStreamCopyTo(archiveStream_, nullptr, size);
         else if (size != 0)
             archiveStream_->seek(size, ZU_SEEK_CURRENT);
+        doubtfulFrom_ = 0;
     }
     // They aren't listed, so they would be lost when the archive is saved.
     if (hasHeaderBehindEnd(archiveStream_))
@@ -181,6 +183,13 @@ ZuArchiveItem* TarExtractArchive::addToTree(TarArchiveItem* item)
     return rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
 }
 
+unsigned int TarExtractArchive::codecDamageOf(TarArchiveItem& item) const
+{
+    bool const isCodecStatus = loadStatus_ != 0 && loadStatus_ != ZuStatus::invalidTarget && !isTarStatus(loadStatus_);
+    bool const isDoubtful = item.getSize() != 0 && item.getStreamOffset(0) >= doubtfulFrom_;
+    return (archiveFlags_ & ZuArchiveFlag::solid) && isCodecStatus && isDoubtful ? loadStatus_ : 0;
+}
+
 ZuPtr<ZuStream> TarExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
 {
     // So few are had sooner by reading up to each of them.
@@ -203,9 +212,8 @@ ZuPtr<ZuStream> TarExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
         throw ZuException(ZuStatus::missingObject);
     unsigned long long const offset = entry->getStreamOffset(0);
     bool const solid = archiveFlags_ & ZuArchiveFlag::solid;
-    // The codec failed, and nobody knows in which entry the damage is: it may have shown long after.
-    if (solid && loadStatus_ != 0 && loadStatus_ != ZuStatus::invalidTarget && !isTarStatus(loadStatus_))
-        throw ZuException(loadStatus_);
+    if (unsigned int const damage = codecDamageOf(*entry))
+        throw ZuException(damage);
     bool const inCopy = solid && mayCopy_ && fileCount_ >= worthCopy;
     if (inCopy)
         stream = temporaryCopy(context, stream);
@@ -227,7 +235,7 @@ ZuPtr<ZuStream> TarExtractArchive::temporaryCopy(ZuArchiveContext* context, ZuSt
         return copy;
     ZuPtr<ZuStream> const copy = FileStream::createTemp(archiveOptions_->getTempPath(), nullptr, ZuFileFlag::temporary);
     archive->seek(0, ZU_SEEK_BEGIN);
-    archive->copyTo(copy, zuCopyAll, nullptr, nullptr);
+    archive->copyTo(copy, doubtfulFrom_ != 0 ? doubtfulFrom_ : zuCopyAll, nullptr, nullptr);
     if (own)
         own->setArchiveObject(this, temporaryCopyName, copy);
     else

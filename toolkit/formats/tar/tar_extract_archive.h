@@ -33,6 +33,8 @@ private:
     void loadItems(Loading& loading);
     // Null when the tree doesn't take the item.
     ZuArchiveItem* addToTree(TarArchiveItem* item);
+    // The status of a codec that failed while the archive was loaded, if the item's data may be wrong.
+    unsigned int codecDamageOf(TarArchiveItem& item) const;
     ZuPtr<ZuStream> temporaryCopy(ZuArchiveContext* context, ZuStream* archive);
 
     // tar_one_pass.cpp
@@ -40,6 +42,9 @@ private:
     bool passItem(Pass& pass, TarArchiveItem& header, ZuArchiveItem* item);
 
     unsigned long long fileCount_ = 0;
+    // Mostly a codec tells at its end that something was wrong, and any file may be. But one that breaks off amid a
+    // file, as in a cut archive, had the files before right: their damage would have spoilt this one's header.
+    unsigned long long doubtfulFrom_ = 0;
     bool mayCopy_ = true;
     // Used without a context, which else keeps it.
     ZuPtr<ZuStream> temporaryCopy_;

@@ -78,6 +78,15 @@ void readBlock(ZuStream* stream, Header& header)
         throw ZuException(TarStatus::unreadableHeader);
 }
 
+// False at the end of the archive.
+bool readNextBlock(ZuStream* stream, Header& header)
+{
+    unsigned int const count = readFully(stream, header.data(), header.size());
+    if (count != 0 && count < header.size())
+        throw ZuException(TarStatus::unreadableHeader);
+    return count != 0 && !std::ranges::all_of(header, [](unsigned char byte) { return byte == 0; });
+}
+
 // What belongs to an entry, but has no room in its header, stands in front of it as data of a header of its own.
 std::string readExtension(ZuStream* stream, Header const& header)
 {
@@ -137,13 +146,14 @@ bool TarArchiveItem::readHeader(ZuStream* stream)
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
     Header header;
-    unsigned int const count = readFully(stream, header.data(), header.size());
-    if (count == 0)
+    if (!readNextBlock(stream, header))
         return false;
-    if (count < header.size())
-        throw ZuException(TarStatus::unreadableHeader);
-    if (std::ranges::all_of(header, [](unsigned char byte) { return byte == 0; }))
-        return false;
+    // Records for the whole archive, such as the commit that git packed, belong to no file. There may be none behind.
+    while (typeOf(header) == 'g' && variantOf(header) == ZU_ARCHIVE_TAR_5) {
+        readExtension(stream, header);
+        if (!readNextBlock(stream, header))
+            return false;
+    }
 
     // Each kind once: a second one is an entry of its own.
     bool hasName = false, hasLinkName = false, hasRecords = false;

@@ -230,7 +230,7 @@ std::string TarArchiveItem::paxHeader(HeaderTexts texts, unsigned int index, boo
 
     std::string out;
     if (!records.empty()) {
-        writeHeaderBlock(out, ZU_ARCHIVE_TAR_7, {'X', "/tmp/PaxHeaders.9951", texts.name, texts.linkName},
+        writeHeaderBlock(out, ZU_ARCHIVE_TAR_7, {'x', "/tmp/PaxHeaders.9951", texts.name, texts.linkName},
                          records.size());
         appendPadded(out, records);
     }

@@ -71,7 +71,9 @@ bool TarExtractArchive::passItem(Pass& pass, TarArchiveItem& header, ZuArchiveIt
         pass.skipToNextHeader(end);
         return true;
     }
-    unsigned int result = header.isPartial() ? +ZuStatus::notImplemented : pass.ask(item, Pass::begins, target, 0);
+    unsigned int result = header.isPartial() ? +ZuStatus::notImplemented : codecDamageOf(header);
+    if (result == 0)
+        result = pass.ask(item, Pass::begins, target, 0);
     if (result == 0) {
         ++pass.count;
         try {

@@ -54,8 +54,12 @@ ZuPtr<ZuStream> NumberedVolumeStream::findFile(unsigned int segment, ZuString co
         if (ZuPtr<ZuStream> const file = openFile(nullptr, known, nullptr))
             return file;
     }
-    ZuPtr<ZuStream> const file =
-        segment == 0 ? openFile(folder, name_, nullptr) : openFile(folder, baseName_, extensionOf(segment));
+    ZuString extension = segment == 0 ? ZuString() : extensionOf(segment);
+    ZuString const& name = segment == 0 ? name_ : baseName_;
+    ZuPtr<ZuStream> file = openFile(folder, name, extension);
+    // Old systems had only capital letters.
+    if (!file && segment != 0)
+        file = openFile(folder, name, extension.toUpper());
     if (file)
         setSegmentName(segment, fileName_);
     return file;

@@ -265,6 +265,8 @@ unsigned int FileStream::readBlocks(char* to, unsigned int size)
             continue;
         if (count < 0)
             break;
+        if (count == 0 && endsAtKnownSize_ && position_ < knownSize_ && hasShrunk())
+            throw ZuFileException(ZuStatus::missingData, name_, 0);
         atEnd_ = count == 0;
         if (isLarge) {
             done += count;
@@ -275,6 +277,13 @@ unsigned int FileStream::readBlocks(char* to, unsigned int size)
         }
     }
     return done;
+}
+
+// Files of the system may hold less than they say, and say the same afterwards.
+bool FileStream::hasShrunk() const
+{
+    struct stat status;
+    return ::fstat(descriptor_, &status) == 0 && static_cast<unsigned long long>(status.st_size) < knownSize_;
 }
 
 void FileStream::handToStdio()

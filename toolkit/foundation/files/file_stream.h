@@ -35,7 +35,8 @@ public:
     // For whoever copies between files without taking the bytes through memory; -1 while closed.
     int getDescriptor() const { return descriptor_; }
 
-    // For whoever reads the whole file: when it has come exactly as far as getStat last said, nobody asks for more.
+    // For whoever reads the whole file: when it has come exactly as far as getStat last said, nobody asks for more. A
+    // file that somebody cuts before throws 1112: its start and what comes later may not belong together.
     void endAtKnownSize() { endsAtKnownSize_ = true; }
 
     unsigned int read(void* buffer, unsigned int size) override;
@@ -74,6 +75,7 @@ private:
 
     // Both move on by what they do: less than asked at the end of the file, and at an error, which errno tells.
     unsigned int readBlocks(char* to, unsigned int size);
+    bool hasShrunk() const;
     bool writeBlocks(char const* from, unsigned int size);
     // False leaves the error in errno, and in the block what isn't in the file yet.
     bool writeOut();

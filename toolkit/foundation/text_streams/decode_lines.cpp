@@ -8,9 +8,9 @@ namespace {
 
 bool endsData(std::string_view line, ZU_ENCODE_TYPE type)
 {
-    if (type == ZU_ENCODE_UU_BASE64)
-        return line.starts_with("====");
-    // In XXencode a line of data may begin with the same letters.
+    if (type == ZU_ENCODE_UU_BASE64 && line.starts_with("===="))
+        return true;
+    // In XXencode and Base64 a line of data may begin with the same letters.
     return line.starts_with("end") && (line.size() == 3 || line[3] == ' ' || line[3] == '\t');
 }
 
@@ -68,11 +68,9 @@ bool DecodeStream::beginCountedLine()
     } while (line.starts_with("begin "));
     position_ = 0;
     groupCount_ = 0;
-    // Base64 comes with and without a count, which the length tells.
-    if (type_ == ZU_ENCODE_UU_BASE64 && length_ % 4 == 0) {
-        std::size_t const characters = line.find_last_not_of('=') + 1;
-        lineBytesLeft_ = characters * 3 / 4;
-        return lineBytesLeft_ > 0;
+    if (type_ == ZU_ENCODE_UU_BASE64) {
+        beginBase64Line(line);
+        return true;
     }
     unsigned int const bytes = values_[input_.bytes()[position_++]];
     if (bytes > 63 || bytes / 3 * 4 + 1 > length_)
@@ -80,6 +78,25 @@ bool DecodeStream::beginCountedLine()
     lineBytesLeft_ = bytes;
     endSeen_ = bytes == 0;
     return bytes > 0;
+}
+
+// Such lines come with and without a count of their bytes. The first one tells for all of them: a line that has lost a
+// character must not pass for one of the other kind.
+void DecodeStream::beginBase64Line(std::string_view line)
+{
+    unsigned int const count = values_[input_.bytes()[0]];
+    bool const fitsCount = count > 0 && count <= 63 && line.size() == 1 + (count + 2) / 3 * 4;
+    if (!hasBase64Counts_)
+        hasBase64Counts_ = fitsCount;
+    if (*hasBase64Counts_) {
+        position_ = 1;
+        lineBytesLeft_ = fitsCount ? count : 0;
+        isDamaged_ |= !fitsCount;
+    } else {
+        std::size_t const characters = line.find_last_not_of('=') + 1;
+        lineBytesLeft_ = characters * 3 / 4;
+        isDamaged_ |= line.size() % 4 != 0;
+    }
 }
 
 unsigned int DecodeStream::readQuoted(unsigned char* target, unsigned int size)

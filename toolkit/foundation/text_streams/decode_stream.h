@@ -8,6 +8,8 @@
 #include <Brimcore/foundation/text_encoding.h>
 
 #include <array>
+#include <optional>
+#include <string_view>
 
 class DecodeStream : public FilteredStream {
 public:
@@ -30,6 +32,7 @@ private:
     unsigned int readCharacters(unsigned char* target, unsigned int size);
     unsigned int readCountedLines(unsigned char* target, unsigned int size);
     bool beginCountedLine();
+    void beginBase64Line(std::string_view line);
     unsigned int readQuoted(unsigned char* target, unsigned int size);
     bool readQuotedPart();
     unsigned char nextQuoted();
@@ -67,6 +70,7 @@ private:
     unsigned int decodedCount_ = 0;
 
     unsigned int lineBytesLeft_ = 0;
+    std::optional<bool> hasBase64Counts_;
     bool endSeen_ = false;
     bool isDamaged_ = false;
     bool lineEndDue_ = false;

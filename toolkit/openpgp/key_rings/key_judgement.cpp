@@ -49,9 +49,10 @@ std::vector<ZuPtr<PGPCert>> KeyJudgement::getCertificates()
         else if (PgpTag::isUserId(packet->getTag()))
             addUserId(packet, findings);
         else if (findings.latest)
-            decisions_.push_back(findings);
+            decisions_.push_back({packet, findings.latest, findings.latestDate});
     }
     applyToPrimary();
+    findDecisivePackets();
     for (PGPCert* const subkey : subkeys_) {
         subkey->setTrustFlags(primary_->getTrustFlags() & revoked, 0);
         subkey->endWith(*primary_);
@@ -65,7 +66,6 @@ SignatureFindings const& KeyJudgement::judge(PGPCert::Packet* packet)
     if (signatures.findings)
         return *signatures.findings;
     SignatureFindings findings;
-    findings.hasSignatures = signatures.any;
     std::vector<std::pair<SignatureFields, PGPCert::Packet*>> candidates;
     for (auto signature = signatures.own.rbegin(); signature != signatures.own.rend(); ++signature) {
         auto const fields = readSignatureFields((*signature)->getBody());
@@ -75,7 +75,7 @@ SignatureFindings const& KeyJudgement::judge(PGPCert::Packet* packet)
     // The newest first: what it replaces needn't be verified, and that is what takes the time.
     std::ranges::stable_sort(candidates, std::greater(), [](auto const& candidate) { return candidate.first.created; });
     for (auto const& [fields, signature] : candidates) {
-        if (isRevocation(fields.type) ? findings.isRevoked : findings.latest != nullptr)
+        if (isRevocation(fields.type) ? findings.revocation : findings.latest)
             continue;
         if (!isGood(packet, signature, primary_)) {
             findings.hasBad = true;
@@ -83,7 +83,7 @@ SignatureFindings const& KeyJudgement::judge(PGPCert::Packet* packet)
         }
         findings.hasGood = true;
         if (isRevocation(fields.type)) {
-            findings.isRevoked = true;
+            findings.revocation = signature;
         } else {
             findings.latest = signature;
             findings.latestDate = fields.created;
@@ -95,7 +95,7 @@ SignatureFindings const& KeyJudgement::judge(PGPCert::Packet* packet)
 bool KeyJudgement::isGood(PGPCert::Packet* covered, PGPCert::Packet* signature, PGPCert* certificate) const
 {
     // Without the others: with thousands of forged signatures, each would be searched for what it covers.
-    Packets packets = {primary_->getPackets().front()};
+    Packets packets = {primary_->getKeyPacket()};
     if (packets.front() != covered)
         packets.emplace_back(covered);
     packets.emplace_back(signature);
@@ -108,10 +108,10 @@ void KeyJudgement::addSubkey(PGPCert::Packet* packet, SignatureFindings const& f
     try {
         subkey->addPacket(session_, packet, true);
     } catch (ZuException const& e) {
-        // Of an algorithm that isn't supported, such as elliptic curves: the others stay usable.
+        // Its algorithm isn't supported, as with elliptic curves. The other keys stay usable.
         return rethrowLackOfMemory(e);
     }
-    subkey->setTrustFlags((findings.latest ? 0 : unbound) | (findings.isRevoked ? revoked : 0) |
+    subkey->setTrustFlags((findings.latest ? 0 : unbound) | (findings.revocation ? revoked : 0) |
                               (findings.hasBad && !findings.hasGood ? badSignature : 0),
                           0);
     if (findings.latest)
@@ -142,14 +142,14 @@ bool KeyJudgement::hasSignedBack(PGPCert* subkey, PGPCert::Packet* packet, PGPCe
 
 void KeyJudgement::addUserId(PGPCert::Packet* packet, SignatureFindings const& findings)
 {
-    // Saved certificates have no signatures.
-    bool const isOwn =
-        !findings.hasSignatures || (findings.latest && readSignatureFields(findings.latest->getBody())->type !=
-                                                           PgpSignatureType::certificationRevocation);
+    // Older versions saved keys without any signature. In others nobody else may give the key a name.
+    bool const isOwn = findings.latest ? readSignatureFields(findings.latest->getBody())->type !=
+                                             PgpSignatureType::certificationRevocation
+                                       : !signatures_.anyOn(*primary_);
     if (!isOwn)
         return;
     if (findings.latest)
-        decisions_.push_back(findings);
+        decisions_.push_back({packet, findings.latest, findings.latestDate});
     // A certificate needs a name: without one, every search that meets it would fail.
     if (packet->getTag() == PgpTag::userId)
         userIds_.emplace_back(packet);
@@ -157,33 +157,77 @@ void KeyJudgement::addUserId(PGPCert::Packet* packet, SignatureFindings const& f
 
 void KeyJudgement::applyToPrimary()
 {
-    std::ranges::stable_sort(decisions_, {}, &SignatureFindings::latestDate);
-    for (SignatureFindings const& decision : decisions_)
-        primary_->addPacket(session_, decision.latest, true);
-    SignatureFindings const& own = judge(primary_->getPackets().front());
-    // Anybody can put a bad signature behind a key that has good ones.
-    bool const isBad = own.hasBad && decisions_.empty();
-    primary_->setTrustFlags((own.isRevoked ? revoked : 0) | (isBad ? badSignature : 0), 0);
+    std::ranges::stable_sort(decisions_, {}, &Decision::date);
+    for (Decision const& decision : decisions_)
+        primary_->addPacket(session_, decision.signature, true);
+    if (judge(primary_->getKeyPacket()).revocation)
+        primary_->setTrustFlags(revoked, 0);
 }
 
-std::vector<ZuPtr<PGPCert>> KeyJudgement::copyForUserIds() const
+void KeyJudgement::findDecisivePackets()
 {
-    std::vector<ZuPtr<PGPCert>> certificates;
+    std::optional<unsigned int> end, usage;
+    for (auto decision = decisions_.rbegin(); decision != decisions_.rend(); ++decision) {
+        std::optional<unsigned int> newEnd, newUsage;
+        decision->signature->getTimeAndFlags(newEnd, newUsage);
+        if ((newEnd && !end) || (newUsage && !usage))
+            decisive_.emplace_back(decision->covered);
+        end = end ? end : newEnd;
+        usage = usage ? usage : newUsage;
+    }
+}
+
+std::vector<ZuPtr<PGPCert>> KeyJudgement::copyForUserIds()
+{
     if (userIds_.empty())
-        return certificates;
+        return {};
     std::vector<ZuPtr<PGPCert>> keys = {primary_};
     keys.insert(keys.end(), subkeys_.begin(), subkeys_.end());
+    if (primary_->isSaved()) {
+        keys = {keys.back()};
+        userIds_ = {userIds_.back()};
+    }
     if (keys.size() * userIds_.size() > mostCertificates)
         throw ZuException(ZuStatus::invalidArgument);
-    certificates = keys;
+    std::vector<ZuPtr<PGPCert>> certificates = keys;
     for (PGPCert* const key : keys) {
         unsigned int const marks = key->getTrustFlags() & (revoked | badSignature | unbound);
         for (std::size_t i = 1; i < userIds_.size(); ++i) {
             certificates.push_back(key->clone(session_, PGPCert::keyPackets | PGPCert::signatures));
             certificates.back()->setTrustFlags(marks, 0);
-            certificates.back()->addPacket(session_, userIds_[i], true);
+            nameOwner(*certificates.back(), userIds_[i]);
         }
-        key->addPacket(session_, userIds_.front(), true);
+        nameOwner(*key, userIds_.front());
     }
     return certificates;
+}
+
+void KeyJudgement::nameOwner(PGPCert& key, PGPCert::Packet* userId)
+{
+    key.addPacket(session_, userId, true);
+    if (!(key.getTrustFlags() & unbound))
+        key.setProof(proofOf(key, userId));
+}
+
+KeyJudgement::Packets KeyJudgement::proofOf(PGPCert const& key, PGPCert::Packet* userId)
+{
+    Packets proof;
+    auto const add = [&](PGPCert::Packet* packet) {
+        SignatureFindings const& findings = judge(packet);
+        proof.emplace_back(packet);
+        for (PGPCert::Packet* const signature : {+findings.latest, +findings.revocation}) {
+            if (signature)
+                proof.emplace_back(signature);
+        }
+    };
+    PGPCert::Packet* const primary = primary_->getKeyPacket();
+    add(primary);
+    for (PGPCert::Packet* const packet : decisive_) {
+        if (packet != primary && packet != userId)
+            add(packet);
+    }
+    add(userId);
+    if (key.getKeyPacket() != primary)
+        add(key.getKeyPacket());
+    return proof;
 }

@@ -21,8 +21,8 @@ public:
     {
     }
 
-    // One for each key and user id: the primary key and its subkeys with the first user id, then with the others. None
-    // when no user id is the key's own.
+    // Answers a certificate for each key and user id: the primary key and its subkeys with the first user id, then with
+    // the others. There is none when no user id is the key's own.
     std::vector<ZuPtr<PGPCert>> getCertificates();
 
 private:
@@ -32,7 +32,10 @@ private:
     void addUserId(PGPCert::Packet* packet, SignatureFindings const& findings);
     bool hasSignedBack(PGPCert* subkey, PGPCert::Packet* packet, PGPCert::Packet const& binding) const;
     void applyToPrimary();
-    std::vector<ZuPtr<PGPCert>> copyForUserIds() const;
+    void findDecisivePackets();
+    std::vector<ZuPtr<PGPCert>> copyForUserIds();
+    void nameOwner(PGPCert& key, PGPCert::Packet* userId);
+    Packets proofOf(PGPCert const& key, PGPCert::Packet* userId);
 
     ZuPtr<ZuSession> session_;
     ZuPtr<PGPCert> primary_;
@@ -40,6 +43,13 @@ private:
     Verifier verify_;
     std::vector<ZuPtr<PGPCert>> subkeys_;
     Packets userIds_;
-    // Those that decide on the primary key: its own and those of the user ids.
-    std::vector<SignatureFindings> decisions_;
+    // A signature that may decide on the primary key: on itself, or on one of its user ids.
+    struct Decision {
+        PGPCert::Packet* covered;
+        PGPCert::Packet* signature;
+        unsigned int date;
+    };
+    std::vector<Decision> decisions_;
+    // What the newest signatures cover that tell the primary key's end and its use.
+    Packets decisive_;
 };

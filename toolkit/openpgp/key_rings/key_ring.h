@@ -13,21 +13,22 @@ public:
         virtual ~KeyList() = default;
     };
 
-    // Where a walk stands.
+    // Where a walk through the ring stands.
     struct Pos {
         std::map<unsigned int, ZuPtr<KeyList>>::const_iterator entry;
-        // Negative before the first.
+        // Negative before the first certificate.
         int index = -1;
     };
 
     ZuPtr<KeyList>& getKeyList(unsigned int shortId) { return entries_[shortId]; }
-    // Whether the ring has changed.
+    // Answers whether the ring has changed.
     bool add(PGPCert* certificate, bool allowDuplicate, bool replace);
-    // The ring's own list, or null.
+    // Answers the ring's own list, or null.
     ZuPtr<KeyList> findKeyList(unsigned int shortId, bool remove);
-    // A new list with the latest first, or null.
+    // Answers a new list with the latest certificate first, or null.
     ZuPtr<KeyList> findKeyList(unsigned long long keyId, bool remove);
-    // In the order of the short ids; empty at the end. The ring must not change meanwhile.
+    // Goes through the certificates in the order of the short ids, and answers nothing at the end. The ring must not
+    // change meanwhile.
     ZuPtr<PGPCert> next(Pos& position) const;
 
     bool empty() const { return entries_.empty(); }

@@ -3,8 +3,6 @@
 #include "openpgp/packets/packet_header.h"
 #include "openpgp/packets/subpackets.h"
 
-#include <set>
-
 SelfSignatures::Common SelfSignatures::commonOf(PGPCert::Packet const& packet)
 {
     unsigned int const tag = packet.getTag();
@@ -16,7 +14,7 @@ SelfSignatures::Common SelfSignatures::commonOf(PGPCert::Packet const& packet)
         if (PgpTag::isKey(tag))
             body = body.first(packet.getPublicKeyBodyLength());
     } catch (ZuException const&) {
-        // Of an algorithm that isn't supported: nobody asks for its signatures.
+        // The key's algorithm isn't supported, so nobody asks for its signatures.
     }
     return {kind, {reinterpret_cast<char const*>(body.data()), body.size()}};
 }
@@ -30,7 +28,7 @@ SelfSignatures::SelfSignatures(PGPKeyRing const& ring)
     std::vector<std::pair<unsigned long long, ZuPtr<PGPCert::Packet>>> strayRevocations;
     PGPKeyRing::Pos position;
     while (ZuPtr<PGPCert> const key = ring.next(position)) {
-        Common const primary = commonOf(*key->getPackets().front());
+        Common const primary = commonOf(*key->getKeyPacket());
         keysById[key->getKeyId()].insert(primary);
         PacketSignatures* covered = nullptr;
         for (PGPCert::Packet* const packet : key->getPackets()) {
@@ -38,9 +36,9 @@ SelfSignatures::SelfSignatures(PGPKeyRing const& ring)
                 covered = &signatures_[{primary, commonOf(*packet)}];
                 continue;
             }
-            covered->any = true;
+            signedKeys_.insert(primary);
             auto const fields = readSignatureFields(packet->getBody());
-            // Some programs put it where it doesn't belong; it must never be missed.
+            // Some programs put a key's revocation where it doesn't belong, and it must never be missed.
             bool const revokesKey = fields && fields->type == PgpSignatureType::keyRevocation;
             if (fields && fields->issuer == key->getKeyId())
                 (revokesKey ? signatures_[{primary, primary}] : *covered).own.emplace_back(packet);
@@ -59,5 +57,10 @@ SelfSignatures::SelfSignatures(PGPKeyRing const& ring)
 
 PacketSignatures& SelfSignatures::on(PGPCert const& key, PGPCert::Packet const& packet)
 {
-    return signatures_[{commonOf(*key.getPackets().front()), commonOf(packet)}];
+    return signatures_[{commonOf(*key.getKeyPacket()), commonOf(packet)}];
+}
+
+bool SelfSignatures::anyOn(PGPCert const& key) const
+{
+    return signedKeys_.contains(commonOf(*key.getKeyPacket()));
 }

@@ -6,23 +6,22 @@
 #include "openpgp/key_rings/key_ring.h"
 #include "openpgp/keys/key_packet.h"
 
+#include <set>
 #include <string_view>
 
 // What the signatures on a packet say of it.
 struct SignatureFindings {
-    bool hasSignatures = false;
     bool hasGood = false;
     bool hasBad = false;
-    bool isRevoked = false;
-    // The newest good one that decides on the packet.
+    // Empty unless the key itself has revoked the packet.
+    ZuPtr<PGPCert::Packet> revocation;
+    // The newest good signature that decides on the packet.
     ZuPtr<PGPCert::Packet> latest;
     unsigned int latestDate = 0;
 };
 
-// Those on one packet of a key, such as a user id, and on all copies of it.
+// The key's own signatures on one of its packets, such as a user id, and on all copies of that.
 struct PacketSignatures {
-    // Also of others.
-    bool any = false;
     std::vector<ZuPtr<PGPCert::Packet>> own;
     // Empty until they were judged, which takes long.
     std::optional<SignatureFindings> findings;
@@ -34,12 +33,15 @@ public:
     explicit SelfSignatures(PGPKeyRing const& ring);
 
     PacketSignatures& on(PGPCert const& key, PGPCert::Packet const& packet);
+    // Whether anybody has signed anything of the key, in any of its copies.
+    bool anyOn(PGPCert const& key) const;
 
 private:
     // A packet's kind and content, the same in secret and public copies.
     using Common = std::pair<unsigned int, std::string_view>;
     static Common commonOf(PGPCert::Packet const& packet);
 
-    // By the primary key and the packet.
+    // Found by the primary key and the packet.
     std::map<std::pair<Common, Common>, PacketSignatures> signatures_;
+    std::set<Common> signedKeys_;
 };

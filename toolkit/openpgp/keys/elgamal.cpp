@@ -49,7 +49,8 @@ SimpleSecureBuffer unpadBlock(SimpleSecureBuffer const& padded)
     return block;
 }
 
-// Below order, and without a factor in common with it. The order is far above the shortest one: the key holds a block.
+// A random number below order that has no factor in common with it. The order is far above the shortest exponent, since
+// the key can hold a block.
 BigNumber randomExponent(BIGNUM const* order, BN_CTX* context)
 {
     constexpr int shortestExponent = 33;

@@ -15,7 +15,7 @@ struct ElgamalBlock {
     BigNumber b;
 };
 
-// 505 when the key is too short for the block, or none at all.
+// Throws 505 when the key is too short for the block, or is none at all.
 ElgamalBlock encryptForElgamal(ElgamalKey const& key, std::span<unsigned char const> block);
-// 506 when the block wasn't meant for the key.
+// Throws 506 when the block wasn't meant for the key.
 SimpleSecureBuffer decryptWithElgamal(BIGNUM const* prime, BIGNUM const* exponent, ElgamalBlock const& encrypted);

@@ -3,6 +3,7 @@
 #include "archive/archive_context.h"
 #include "archive/session/session.h"
 #include "crypto/stores/base_certificate_store.h"
+#include "openpgp/keys/pgp_certificate.h"
 
 #include <Brimcore/crypto/certificate_functions.h>
 
@@ -39,4 +40,11 @@ ZuPtr<CryptoProvider> zuGetProvider(ZuArchiveContext* context)
 unsigned int zuGetCertificateType(ZuCertificate* certificate)
 {
     return certificate ? certificate->getType() : 0;
+}
+
+bool isInUse(ZuCertificate& key)
+{
+    constexpr unsigned int faults = ZuCertificateFault::outsideValidity | PgpTrustFlag::revoked |
+                                    PgpTrustFlag::badSignature | PgpTrustFlag::unbound;
+    return !(key.check(0, nullptr) & faults);
 }

@@ -11,5 +11,8 @@
 // empty when there is none.
 ZuPtr<ZuCertificateStore> zuGetStore(ZuArchiveContext* context, bool own);
 ZuPtr<CryptoProvider> zuGetProvider(ZuArchiveContext* context);
-// 0 without a certificate, 1 for X.509, 2 for OpenPGP.
+// Answers 0 without a certificate, 1 for X.509, 2 for OpenPGP.
 unsigned int zuGetCertificateType(ZuCertificate* certificate);
+// Whether an OpenPGP key is known to be its owner's, and hasn't ended or been revoked: somebody else may have it by
+// now.
+bool isInUse(ZuCertificate& key);

@@ -41,14 +41,15 @@ public:
     void exportKey(ZuSession* session, CryptoKey* sessionKey, ZuBuffer& out, unsigned int flags) const;
     // The cipher, the key and a sum: what is encrypted for each recipient.
     static void perpKeyMaterial(CryptoKey* sessionKey, SimpleSecureBuffer& block);
-    // Answers the whole packet.
+    // Writes the whole packet that holds the session key for the owner.
     void exportKeyPGP(ZuSession* session, SimpleSecureBuffer const& block, ZuBuffer& out) const;
-    // Empty when the data are meant for another key.
+    // Answers nothing when the data are meant for another key.
     ZuPtr<CryptoKey> importKey(ZuSession* session, unsigned char const* data, unsigned int size, unsigned int flags,
                                wchar_t const* keyName);
 
     // key_unlock.cpp
     void clearPrivateKey();
+    bool isUnlocked() const;
 
     // What init has found. None of it changes afterwards.
     unsigned char getUsage() const { return public_.kind ? public_.kind->usage : 0; }
@@ -66,7 +67,7 @@ private:
     void requireKey() const;
     // OpenSSL's form of an RSA or DSA key. It is made when it is first needed: most keys of a ring never are.
     EVP_PKEY* openSslKey() const;
-    // Empty when OpenSSL doesn't take the numbers.
+    // Answers nothing when OpenSSL doesn't take the numbers.
     EvpKeyPtr makeOpenSslKey(std::span<NamedNumber const> secret) const;
     void calculateId(ZuSession* session);
 
@@ -80,7 +81,7 @@ private:
                                           wchar_t const* keyName);
     void requireUnlocked(ZuSession* session, wchar_t const* keyName);
 
-    // key_unlock.cpp. False when nobody gives the passphrase.
+    // key_unlock.cpp. Answers false when nobody gives the passphrase.
     bool cachePrivateKey(ZuSession* session, wchar_t const* keyName);
     unsigned char const* decryptPrivateKey(ZuSession* session, unsigned char const* secretPart, unsigned int size,
                                            wchar_t const* keyName, SimpleSecureBuffer& plain, unsigned int& plainSize);
@@ -92,7 +93,7 @@ private:
     ZuPtr<Packet> packet_;
     Packet::PublicKey public_;
     std::array<unsigned char, 8> id_{};
-    // With the secret numbers while unlocked.
+    // Holds the secret numbers, too, while the key is unlocked.
     mutable EvpKeyPtr key_;
     // Elgamal's secret number; OpenSSL has no such keys.
     BigNumber exponent_;
@@ -103,7 +104,7 @@ private:
 // reveal it by the time that it needs.
 BigNumber bigNumberOf(std::span<unsigned char const> bytes);
 BigNumber secretNumberOf(std::span<unsigned char const> bytes);
-// Modulo 65536: what stands behind session keys, and behind the secret numbers of old keys.
+// The sum of all bytes modulo 65536. It stands behind session keys, and behind the secret numbers of old keys.
 unsigned int sumOf(std::span<unsigned char const> bytes);
-// As packets hold it.
+// Appends a number as packets hold it.
 void appendNumber(std::vector<unsigned char>& out, BIGNUM const* number);

@@ -78,7 +78,7 @@ unsigned short PGPCert::Packet::getPublicKeyBodyLength() const
     return PgpTag::isKey(tag_) ? getPublicKey().size : 0;
 }
 
-void PGPCert::Packet::getTimeAndFlags(unsigned int& expiry, std::optional<unsigned int>& usage) const
+void PGPCert::Packet::getTimeAndFlags(std::optional<unsigned int>& expiry, std::optional<unsigned int>& usage) const
 {
     constexpr std::size_t shortestSignature = 6;
     if (tag_ != PgpTag::signature)
@@ -95,6 +95,9 @@ void PGPCert::Packet::getTimeAndFlags(unsigned int& expiry, std::optional<unsign
         else if (subpacket.type == PgpSubpacket::keyExpiration && subpacket.data.size() >= 4)
             expiry = static_cast<unsigned int>(bigEndian(subpacket.data.first(4)));
     }
+    // Both stand for a key without an end.
+    if (expiry == 0 || expiry == noExpiry)
+        expiry.reset();
 }
 
 void PGPCert::Packet::calculate(ZuHash* hash, bool withPrefix) const

@@ -39,10 +39,10 @@ public:
     struct PublicKey {
         bool version4 = false;
         unsigned int created = 0;
-        // noExpiry when the packet sets no end; a key of version 4 never does.
+        // This is noExpiry when the packet sets no end, as in version 4.
         unsigned int expires = noExpiry;
         PgpKeyKind const* kind = nullptr;
-        // They lie within the packet.
+        // The numbers' bytes, where they stand in the packet.
         std::array<std::span<unsigned char const>, 4> numbers;
         unsigned short size = 0;
     };
@@ -53,7 +53,7 @@ public:
     unsigned short getPublicKeyBodyLength() const;
     // What the signed part of a signature says of the key: the seconds that it is valid for, and its usage. Both stay
     // as they are where it says nothing.
-    void getTimeAndFlags(unsigned int& expiry, std::optional<unsigned int>& usage) const;
+    void getTimeAndFlags(std::optional<unsigned int>& expiry, std::optional<unsigned int>& usage) const;
     // Feeds the packet to a hash as signatures on keys cover it; those of version 4 have a prefix to user ids.
     void calculate(ZuHash* hash, bool withPrefix) const;
 

@@ -1,3 +1,7 @@
+// The secret numbers of a key stand behind its public ones, mostly encrypted with a key that is made from the
+// passphrase. Behind them stands a digest or a sum: a wrong passphrase shows when that doesn't fit. Once read, the
+// numbers stay in OpenSSL's form of the key until the caller locks it again.
+
 #include "crypto/provider/openssl_binding.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/keys/key_passphrase.h"
@@ -189,4 +193,10 @@ void PGPCert::Key::clearPrivateKey()
     key_.reset();
     exponent_.reset();
     unlocked_ = false;
+}
+
+bool PGPCert::Key::isUnlocked() const
+{
+    std::lock_guard const lock(mutex_);
+    return unlocked_;
 }

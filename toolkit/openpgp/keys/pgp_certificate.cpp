@@ -98,13 +98,17 @@ void PGPCert::init(ZuSession* session)
 // The latest signature decides on what it tells of.
 void PGPCert::update(ZuSession*)
 {
-    unsigned int seconds = 0;
-    std::optional<unsigned int> usage;
+    std::optional<unsigned int> seconds, usage;
     signatures_.back()->getTimeAndFlags(seconds, usage);
-    if (seconds != 0 && seconds != Packet::noExpiry)
-        end_ = created_ + ZuDateSpan(static_cast<long long>(seconds));
+    if (seconds)
+        end_ = created_ + ZuDateSpan(static_cast<long long>(*seconds));
     if (usage)
         usage_ = static_cast<unsigned char>(*usage & ~forbiddenUsage_);
+}
+
+void PGPCert::setProof(std::vector<ZuPtr<Packet>> proof)
+{
+    proof_ = std::move(proof);
 }
 
 void PGPCert::forbidSigning()
@@ -210,4 +214,9 @@ ZuPtr<CryptoKey> PGPCert::importKey(ZuSession* session, unsigned char const* blo
 void PGPCert::clearPrivateKey()
 {
     key_->clearPrivateKey();
+}
+
+bool PGPCert::isUnlocked() const
+{
+    return key_->isUnlocked();
 }

@@ -11,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 // What was found out about a key when it was read. check reports it.
@@ -46,12 +47,22 @@ public:
     void addPacket(ZuSession* session, Packet* packet, bool keep);
     void addPacket(ZuSession* session, unsigned char tag, ZuBuffer& body, bool copy, bool keep);
     void setTrustFlags(unsigned int set, unsigned int clear) { trustFlags_ = (trustFlags_ & ~clear) | set; }
-    // Whatever the signatures on it say. Copies keep to it, and the key isn't saved: it would come back without it.
+    // The key may not sign from now on, whatever the signatures on it say. Copies keep to that.
     void forbidSigning();
     // A subkey can't be used any longer than its primary key, though it may have a later end, or none.
     void endWith(PGPCert const& primaryKey) { primaryEnd_ = primaryKey.end_; }
     unsigned int getTrustFlags() const { return trustFlags_; }
     std::vector<ZuPtr<Packet>> const& getPackets() const { return packets_; }
+    Packet* getKeyPacket() const { return keyPacket_; }
+    // Proves to everybody whose the key is, how long it is valid and what it may do: the primary key, user ids and the
+    // subkey, each with the signatures that count. The user id and the key of this certificate stand last among them.
+    // The certificate is saved in this form.
+    void setProof(std::vector<ZuPtr<Packet>> proof);
+    // Behind the primary key of a saved certificate stands this as a trust packet, which other programs pass over. It
+    // says that only the last key and the last user id are meant.
+    static constexpr std::string_view savedMark = "Brimcore certificate";
+    void markAsSaved() { isSaved_ = true; }
+    bool isSaved() const { return isSaved_; }
     // The 8 bytes of the key's id as a number; 0 without a key.
     unsigned long long getKeyId() const;
 
@@ -65,8 +76,8 @@ public:
     bool isEncryptionKey() override;
     bool isSigningKey() override;
     bool hasPrivateKey() override;
-    // The public key and the user ids as packets. A key that is revoked or not bound isn't saved: it would come back
-    // without that mark.
+    // A key isn't saved when nothing proves that it is its owner's, or that it has the faults that were found: it would
+    // come back without them.
     unsigned int sizeMax(unsigned int flags) const override;
     unsigned int save(void* data, unsigned int size, unsigned int flags) const override;
     unsigned int getFlags() override { return 1; }
@@ -83,6 +94,8 @@ public:
     ZuPtr<CryptoKey> importKey(ZuSession* session, unsigned char const* blob, unsigned int size,
                                unsigned int flags) override;
     void clearPrivateKey() override;
+    // Whether the private key can be used without a passphrase by now.
+    bool isUnlocked() const;
 
 protected:
     ~PGPCert() override;
@@ -115,7 +128,9 @@ private:
     ZuPtr<Packet> keyPacket_;
     std::vector<ZuPtr<Packet>> userIds_;
     std::vector<ZuPtr<Packet>> signatures_;
-    // By the kind of text that getText is asked for.
+    std::vector<ZuPtr<Packet>> proof_;
+    bool isSaved_ = false;
+    // The parts of the first user id, by the kind of text that getText is asked for.
     std::map<unsigned int, ZuString> names_;
     std::unique_ptr<Key> key_;
     // Filled when it is first asked for, under hashMutex_.

@@ -17,7 +17,7 @@ constexpr unsigned int certificateType = 0xE0000;
 constexpr unsigned long long noEnd = 0x7FFFFFFF;
 constexpr unsigned long long noEndInPacket = 0xFFFFFFFF;
 
-// For hasName.
+// How hasName compares.
 constexpr unsigned int asName = 1;
 constexpr unsigned int asEmail = 2;
 
@@ -185,13 +185,25 @@ void PGPCert::getCertificateID(CertificateID& id)
 
 std::vector<PGPCert::SavedPart> PGPCert::savedParts() const
 {
-    constexpr unsigned int unusable = PgpTrustFlag::revoked | PgpTrustFlag::badSignature | PgpTrustFlag::unbound;
-    if ((trustFlags_ & unusable) || forbiddenUsage_ || !keyPacket_)
+    constexpr unsigned int faults = PgpTrustFlag::revoked | PgpTrustFlag::badSignature | PgpTrustFlag::unbound;
+    if (!keyPacket_ || (proof_.empty() && ((trustFlags_ & faults) || forbiddenUsage_)))
         return {};
-    std::vector<SavedPart> parts = {
-        {PgpTag::publicKey, keyPacket_->getBody().first(keyPacket_->getPublicKeyBodyLength())}};
-    for (Packet* const userId : userIds_)
-        parts.push_back({userId->getTag(), userId->getBody()});
+    std::vector<ZuPtr<Packet>> packets = proof_;
+    if (packets.empty()) {
+        packets = userIds_;
+        packets.insert(packets.begin(), keyPacket_);
+    }
+    std::vector<SavedPart> parts;
+    for (Packet* const packet : packets) {
+        if (PgpTag::isKey(packet->getTag()))
+            parts.push_back({parts.empty() ? PgpTag::publicKey : PgpTag::publicSubkey,
+                             packet->getBody().first(packet->getPublicKeyBodyLength())});
+        else
+            parts.push_back({packet->getTag(), packet->getBody()});
+    }
+    if (!proof_.empty())
+        parts.insert(parts.begin() + 1,
+                     {PgpTag::trust, {reinterpret_cast<unsigned char const*>(savedMark.data()), savedMark.size()}});
     return parts;
 }
 

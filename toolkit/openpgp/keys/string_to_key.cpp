@@ -126,7 +126,7 @@ ZuPtr<CryptoKey> zuGetPGPPassKey(ZuArchiveContext* context, unsigned char const*
     SimpleSecureBuffer key;
     unsigned short cipher;
     if (secretKey && protection[0] < firstWithSpecifier) {
-        // Keys from before there were specifiers.
+        // This key is older than specifiers.
         cipher = zuPGPCrypt2CALG(protection[0], keyLength);
         ZuPtr<ZuHash> const hash = zuCreateHash(session, ZU_HASH_MD5);
         hash->calculate(passphrase, std::string_view(passphrase).size());

@@ -12,8 +12,8 @@
 bool zuDecodeS2K(ZuSession* session, unsigned char* key, unsigned int& specifierLength, unsigned int keyLength,
                  unsigned char const* specifier, unsigned int available, char const* keyName, char* passphrase);
 
-// The key of what a passphrase protects. protection begins with a byte that only secretKey gives a meaning, the cipher
-// and the specifier; consumed tells how far that goes.
+// Answers the key of what a passphrase protects. protection begins with a byte that only secretKey gives a meaning, the
+// cipher and the specifier; consumed tells how far that goes.
 ZuPtr<CryptoKey> zuGetPGPPassKey(ZuArchiveContext* context, unsigned char const* protection, unsigned int available,
                                  char* passphrase, unsigned int& consumed, bool secretKey);
 

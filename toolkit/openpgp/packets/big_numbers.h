@@ -12,7 +12,7 @@ inline constexpr unsigned int bigNumberHeader = 2;
 
 // Takes a number off the front of data: its bytes, which may begin with zeros. Nothing when the data end before.
 std::optional<std::span<unsigned char const>> takeBigNumber(std::span<unsigned char const>& data);
-// Leaves out zeros at its front.
+// Writes a number as packets hold it, without zeros at its front.
 void appendBigNumber(std::vector<unsigned char>& out, std::span<unsigned char const> number);
-// As long as size, with zeros at its front; empty when the number is longer.
+// Fills a number up to size bytes with zeros at its front. Empty when the number is longer.
 ZuBuffer paddedNumber(std::span<unsigned char const> number, unsigned int size);

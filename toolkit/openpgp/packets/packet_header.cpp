@@ -4,7 +4,8 @@
 
 namespace {
 
-// First bytes from here on announce a further one, a segment, and four more.
+// A length's first byte tells its form: from 192 on there is one more byte, from 224 on it is the length of a segment,
+// and behind 255 come four bytes.
 constexpr unsigned int twoByteLength = 192;
 constexpr unsigned int segmentLength = 224;
 constexpr unsigned int fiveByteLength = 255;

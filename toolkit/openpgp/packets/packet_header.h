@@ -29,10 +29,9 @@ inline constexpr unsigned int userAttribute = 17;
 inline constexpr unsigned int protectedData = 18;
 inline constexpr unsigned int integrityCode = 19;
 inline constexpr unsigned int newerEncrypted = 20;
-// Not a packet: a dash, with which text armor begins.
+// This isn't a packet: a dash is what text armor begins with.
 inline constexpr unsigned int armor = 255;
 
-// Those that a key of its own or a subkey begins with.
 constexpr bool isPrimaryKey(unsigned int tag)
 {
     return tag == secretKey || tag == publicKey;
@@ -52,29 +51,30 @@ constexpr bool isUserId(unsigned int tag)
 
 } // namespace PgpTag
 
-// The body runs to the end of what holds the packet.
+// The length of a body that runs to the end of what holds the packet.
 inline constexpr unsigned int pgpOpenLength = 0xFFFFFFFF;
 
-// All three answer the bytes written. The one for the old format leaves the tag out of the first byte.
+// These write the length or the whole header of a packet, and answer how many bytes that took. The length of the old
+// format begins with a byte that takes the tag as well.
 unsigned int zuMakePGPNewPacketSize(unsigned char* buffer, unsigned int capacity, unsigned int length);
 unsigned int zuMakePGPOldPacketSize(unsigned char* buffer, unsigned int capacity, unsigned int length);
 unsigned int zuMakePGPPacketHeader(unsigned char* buffer, unsigned int capacity, unsigned int length, unsigned int tag,
                                    bool newFormat);
 
-// The next packet's tag. definite is false when the length is only that of a first segment.
+// Reads a packet's header, and answers the tag. definite is false when the length is only that of a first segment.
 unsigned int zuGetPGPPacketType(ZuStream* stream, bool armorAllowed, unsigned int& length, bool& definite);
-// The same when its first byte was read already.
+// Does the same when the header's first byte was read already.
 unsigned int pgpPacketTypeBehind(unsigned char first, ZuStream* stream, bool armorAllowed, unsigned int& length,
                                  bool& definite);
-// scratch keeps the bytes of the length.
+// Reads a length of the new format; scratch keeps its bytes.
 bool zuGetPGPNewPacketSize(ZuStream* stream, unsigned char* scratch, unsigned int scratchSize, unsigned int& length,
                            bool& definite);
 
-// Points at the subpacket's type; length counts it too, and may be 0: look at it first.
+// Answers where the subpacket's type stands. length counts the type, too; when it is 0, there is none.
 unsigned char* zuParseSubPacket(unsigned char* data, unsigned int available, unsigned int& length);
 
-// Of up to 8 bytes.
+// The number that up to 8 bytes hold.
 unsigned long long bigEndian(std::span<unsigned char const> bytes);
 
-// The number of bits without leading zeros.
+// How many bits a number has without its leading zeros.
 unsigned short zuCalcMPI(unsigned char const* data, unsigned short count, bool littleEndian);

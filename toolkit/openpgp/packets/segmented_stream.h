@@ -7,8 +7,8 @@
 
 class SegmentedStream : public FilteredStream {
 public:
-    // Reading, size is the first segment's length, which the packet's header held. Writing, it is that of all segments,
-    // brought down to a power of 2.
+    // For reading, size is the first segment's length, which the packet's header held. For writing, all segments get
+    // that length, brought down to a power of 2.
     static ZuPtr<SegmentedStream> create(ZuStream* parent, unsigned long long size, bool writing);
 
     SegmentedStream(ZuStream* parent, unsigned long long size, bool writing);
@@ -18,18 +18,18 @@ public:
     unsigned int write(void const* buffer, unsigned int size) override;
     // Writes the last segment; nothing can follow.
     void flush() override;
-    // Tells the position, or starts anew.
+    // Can only tell the position, or start anew.
     unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment) override;
     unsigned int getSegment() override { return 0; }
     ZuPtr<ZuStream> clone() override;
     void close() override;
     unsigned int getStat(ZuStat* stat) override;
 
-    // Reading: everything up to the end of the last segment was there, and is read.
+    // Whether everything up to the end of the last segment was there, and was read.
     bool isWhole() const { return last_ && count_ == segmentEnd_; }
 
 protected:
-    // 0 when nothing more comes.
+    // Answers the next segment's length, and 0 when there is none.
     virtual unsigned long long readNextLen();
 
 private:
@@ -38,7 +38,7 @@ private:
 
     bool const writing_;
     unsigned long long const size_;
-    // Bytes delivered or, writing, handed on in whole segments.
+    // How many bytes were delivered or, for writing, handed on in whole segments.
     unsigned long long count_ = 0;
     unsigned long long segmentEnd_;
     bool last_ = false;

@@ -18,7 +18,7 @@ std::span<unsigned char const> takeArea(std::span<unsigned char const>& data)
     return area;
 }
 
-// That of the first such subpacket, 0 without one.
+// The number that the first subpacket of a type holds, and 0 without one.
 unsigned long long numberIn(std::span<unsigned char const> area, unsigned char type, std::size_t size)
 {
     for (Subpacket subpacket; takeSubpacket(area, subpacket);) {
@@ -44,7 +44,7 @@ bool takeSubpacket(std::span<unsigned char const>& area, Subpacket& subpacket)
     unsigned int length = 0;
     unsigned char const* const type =
         zuParseSubPacket(const_cast<unsigned char*>(area.data()), static_cast<unsigned int>(area.size()), length);
-    // One without a type is none, and would be read again for ever.
+    // A subpacket without a type has no length, either, and would be read again for ever.
     if (!type || length == 0)
         return false;
     subpacket = {static_cast<unsigned char>(*type & ~PgpSubpacket::critical), {type + 1, length - 1}};

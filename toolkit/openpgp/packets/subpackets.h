@@ -6,9 +6,11 @@
 #include <optional>
 #include <span>
 
-// RFC 4880, 5.2.1: what a signature on a key says.
+// RFC 4880, 5.2.1: what a signature covers, and what it says of that.
 namespace PgpSignatureType {
 
+inline constexpr unsigned char binaryDocument = 0x00;
+inline constexpr unsigned char textDocument = 0x01;
 inline constexpr unsigned char certification = 0x10;
 inline constexpr unsigned char personaCertification = 0x11;
 inline constexpr unsigned char positiveCertification = 0x13;
@@ -20,6 +22,10 @@ inline constexpr unsigned char subkeyRevocation = 0x28;
 inline constexpr unsigned char certificationRevocation = 0x30;
 inline constexpr unsigned char timestamp = 0x40;
 
+constexpr bool isOfDocument(unsigned char type)
+{
+    return type == binaryDocument || type == textDocument;
+}
 constexpr bool isCertification(unsigned char type)
 {
     return type == certification || type == personaCertification || type == positiveCertification;
@@ -36,7 +42,7 @@ inline constexpr unsigned char issuer = 16;
 inline constexpr unsigned char keyFlags = 27;
 inline constexpr unsigned char embeddedSignature = 32;
 
-// Marks one that must be understood.
+// This bit of the type marks a subpacket that must be understood.
 inline constexpr unsigned char critical = 0x80;
 
 } // namespace PgpSubpacket
@@ -46,7 +52,7 @@ struct SignatureAreas {
     std::span<unsigned char const> unhashed;
 };
 
-// Of the packet's body. What doesn't fit into it is cut off.
+// Finds both areas in a signature packet's body. What would reach beyond that is cut off.
 SignatureAreas signatureAreas(std::span<unsigned char const> signature);
 
 struct Subpacket {
@@ -60,14 +66,14 @@ bool takeSubpacket(std::span<unsigned char const>& area, Subpacket& subpacket);
 struct SignatureFields {
     unsigned char version = 0;
     unsigned char type = 0;
-    // OpenPGP's number.
+    // The hash algorithm's number in OpenPGP.
     unsigned char hash = 0;
-    // 0 where the signature doesn't say it.
+    // Both are 0 where the signature doesn't tell them.
     unsigned int created = 0;
     unsigned long long issuer = 0;
-    // Seconds after its creation that it is good for; 0 for ever.
+    // How many seconds after its creation the signature is good for; 0 stands for ever.
     unsigned int lifetime = 0;
 };
 
-// Empty for unknown versions, and for what ends before.
+// Reads what each signature tells. Empty when its version is unknown, or the packet too short.
 std::optional<SignatureFields> readSignatureFields(std::span<unsigned char const> signature);

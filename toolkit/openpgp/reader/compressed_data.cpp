@@ -9,7 +9,7 @@ namespace {
 
 constexpr unsigned int codecBufferSize = 32768;
 constexpr unsigned int windowSize = 65536;
-// Codecs that are read piece by piece.
+// Asks for codecs that are read piece by piece.
 constexpr unsigned short readsInPieces = 2;
 
 // RFC 4880, 9.3

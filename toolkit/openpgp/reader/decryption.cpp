@@ -1,3 +1,8 @@
+// A message is encrypted with a session key of its own. Packets in front of the data hold that key, encrypted for each
+// recipient and each passphrase, and the first that opens gives it. But a wrong passphrase gives some key, too, now and
+// then. The data begin with bytes that repeat themselves, and only there it shows. So the packets behind that key wait,
+// and are tried when it was the wrong one.
+
 #include "openpgp/reader/packet_walk.h"
 
 #include "foundation/streams/buffer_window_stream.h"
@@ -11,7 +16,6 @@
 
 #include <algorithm>
 #include <array>
-#include <set>
 
 namespace {
 
@@ -20,25 +24,29 @@ ZuPtr<CryptoKey> sessionKeyOf(ZuArchiveContext* context, ZuArchiveRootFolder* re
     return PgpWalkObject::find<CryptoKey>(context, reader, PgpWalkObject::sessionKey);
 }
 
-void keepSpareKey(ZuArchiveContext* context, ZuArchiveRootFolder* reader, unsigned int tag, ZuBuffer packet)
+ZuPtr<SessionKeySearch> searchOf(ZuArchiveContext* context, ZuArchiveRootFolder* reader)
+{
+    auto search = PgpWalkObject::find<SessionKeySearch>(context, reader, PgpWalkObject::keySearch);
+    if (!search) {
+        search = makeObject<SessionKeySearch>();
+        context->setArchiveObject(reader, PgpWalkObject::keySearch, search);
+    }
+    return search;
+}
+
+void keepSpareKey(SessionKeySearch& search, unsigned int tag, ZuBuffer packet)
 {
     // The longest keys fit, and more recipients than anybody has.
     constexpr std::size_t longest = 8192, most = 1000;
-
-    auto spares = PgpWalkObject::find<SpareSessionKeys>(context, reader, PgpWalkObject::spareKeys);
-    if (!spares) {
-        spares = makeObject<SpareSessionKeys>();
-        context->setArchiveObject(reader, PgpWalkObject::spareKeys, spares);
-    }
-    if (packet.size() <= longest && spares->size() < most)
-        spares->push({tag, std::move(packet)});
+    if (packet.size() <= longest && search.spares.size() < most)
+        search.spares.push({tag, std::move(packet)});
 }
 
 } // namespace
 
 void PGPExtractArchive::unwrapKey(ZuArchiveContext* context, ZuStream* body, unsigned int length)
 {
-    // Version, key id, algorithm, and the length of a number.
+    // That is a version, a key id, an algorithm, and the length of a number.
     constexpr unsigned int shortest = 12;
 
     if (!context || !body)
@@ -46,29 +54,37 @@ void PGPExtractArchive::unwrapKey(ZuArchiveContext* context, ZuStream* body, uns
     if (length < shortest)
         throw ZuException(ZuStatus::invalidArgument);
     ZuBuffer packet = readExactly(body, length, ZuStatus::invalidArgument);
+    ZuPtr<SessionKeySearch> const search = searchOf(context, this);
     if (sessionKeyOf(context, this))
-        return keepSpareKey(context, this, PgpTag::publicKeySessionKey, std::move(packet));
+        return keepSpareKey(*search, PgpTag::publicKeySessionKey, std::move(packet));
     ZuPtr<ZuCertificateStore> const store = zuGetStore(context, true);
     if (!store)
         return;
-    if (ZuPtr<CryptoKey> const key = unwrapKeyPGP(store, packet.bytes(), length))
+    if (ZuPtr<CryptoKey> const key = unwrapKeyPGP(store, packet.bytes(), length, *search))
         context->setArchiveObject(this, PgpWalkObject::sessionKey, key);
 }
 
 ZuPtr<CryptoKey> PGPExtractArchive::unwrapKeyPGP(ZuCertificateStore* store, unsigned char const* packet,
-                                                 unsigned int length)
+                                                 unsigned int length, SessionKeySearch& search)
 {
+    // Enough for a hundred hidden recipients and three keys of one's own: whom a packet is for shows only when it
+    // opens.
+    constexpr unsigned int mostFailures = 300;
+
     if (!store || !packet)
         throw ZuException(ZuStatus::invalidArgument);
     ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> const certificates = store->getIterator(0);
     if (!certificates)
         throw ZuException(ZuStatus::missingObject);
-    // A key has a certificate for each name of its owner, who says only once that he doesn't unlock it.
-    std::set<unsigned long long> refused;
+    // A key has a certificate for each name of its owner.
+    std::set<unsigned long long> tried;
     while (ZuPtr<ZuCertificate> const certificate = certificates->next()) {
         auto* const recipient = interfaceOf<PGPCert>(+certificate);
-        if (!recipient || refused.contains(recipient->getKeyId()))
+        if (!recipient || !recipient->hasPrivateKey() || search.locked.contains(recipient->getKeyId()) ||
+            !tried.insert(recipient->getKeyId()).second)
             continue;
+        if (search.failures == mostFailures)
+            return {};
         try {
             if (ZuPtr<CryptoKey> const key = recipient->importKey(session_, packet, length, PGPCert::Key::openPgpForm))
                 return key;
@@ -76,8 +92,10 @@ ZuPtr<CryptoKey> PGPExtractArchive::unwrapKeyPGP(ZuCertificateStore* store, unsi
             // The message may be for another key as well, whose passphrase is known.
             if (failure.getStatus() == ZuStatus::outOfMemory)
                 throw;
-            if (failure.getStatus() == ZuStatus::keyNotUnwrapped && recipient->hasPrivateKey())
-                refused.insert(recipient->getKeyId());
+            ++search.failures;
+            // Numbers of the wrong length are refused before anybody is asked to unlock the key.
+            if (failure.getStatus() != ZuStatus::invalidArgument && !recipient->isUnlocked())
+                search.locked.insert(recipient->getKeyId());
         }
     }
     return {};
@@ -95,7 +113,8 @@ unsigned int headerLength(std::span<unsigned char const> packet)
     return length;
 }
 
-// Empty after a wrong passphrase: then the first byte rarely is a cipher, with a key of just that length behind it.
+// Answers nothing after a wrong passphrase: then the first byte rarely is a cipher, with a key of just that length
+// behind it.
 ZuPtr<CryptoKey> decryptSessionKey(CryptoProvider& provider, CryptoKey* passphraseKey,
                                    std::span<unsigned char const> encrypted)
 {
@@ -109,7 +128,7 @@ ZuPtr<CryptoKey> decryptSessionKey(CryptoProvider& provider, CryptoKey* passphra
         if (keyLength != size - 1)
             return {};
         ZuPtr<CryptoKey> const key = provider.createKey(cipher, plain.bytes() + 1, keyLength, 0, 1);
-        // Some ciphers have a number, but aren't there.
+        // Some ciphers have a number in OpenPGP, but OpenSSL lacks them.
         PgpCfbTransform::create(false, key);
         return key;
     } catch (ZuException const& failure) {
@@ -143,6 +162,8 @@ void PGPExtractArchive::unwrapSymKey(ZuArchiveContext* context, ZuStream* body, 
 {
     constexpr unsigned int shortest = 4;
     constexpr unsigned char knownVersion = 4;
+    // Nobody gives a message more passphrases, and nobody likes to be asked in vain.
+    constexpr unsigned int mostQuestions = 10;
 
     if (!context || !body)
         throw ZuException(ZuStatus::missingObject);
@@ -152,12 +173,14 @@ void PGPExtractArchive::unwrapSymKey(ZuArchiveContext* context, ZuStream* body, 
     // Other versions go with encrypted data that can't be read here: nobody should type a passphrase for them.
     if (packet.bytes()[0] != knownVersion)
         return;
+    ZuPtr<SessionKeySearch> const search = searchOf(context, this);
     if (sessionKeyOf(context, this))
-        return keepSpareKey(context, this, PgpTag::passphraseSessionKey, std::move(packet));
+        return keepSpareKey(*search, PgpTag::passphraseSessionKey, std::move(packet));
     unsigned int const header = headerLength(packet.span());
     ZuPtr<ZuPasswordListener> const listener = context->getPasswordListener();
-    if (!listener)
+    if (!listener || search->questions == mostQuestions)
         return;
+    ++search->questions;
     SimpleSecureBuffer passphrase = askForPassphrase(*listener, this, item_);
     unsigned int consumed = 0;
     ZuPtr<CryptoKey> key =
@@ -204,10 +227,10 @@ bool opensData(CryptoKey* key, BufferWindowStream& data, Prefix& encrypted)
 ZuPtr<CryptoKey> PGPExtractArchive::nextSessionKey(ZuArchiveContext* context)
 {
     context->setArchiveObject(this, PgpWalkObject::sessionKey, nullptr);
-    auto const spares = PgpWalkObject::find<SpareSessionKeys>(context, this, PgpWalkObject::spareKeys);
-    while (spares && !spares->empty() && !sessionKeyOf(context, this)) {
-        auto [tag, packet] = std::move(spares->front());
-        spares->pop();
+    ZuPtr<SessionKeySearch> const search = searchOf(context, this);
+    while (!search->spares.empty() && !sessionKeyOf(context, this)) {
+        auto [tag, packet] = std::move(search->spares.front());
+        search->spares.pop();
         ZuPtr<ZuStream> const body = zuCreateMemoryStream(packet.bytes(), packet.size());
         if (tag == PgpTag::publicKeySessionKey)
             unwrapKey(context, body, packet.size());

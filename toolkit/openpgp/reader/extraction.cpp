@@ -1,3 +1,7 @@
+// An extraction walks through the message from its start up to the literal data, which the caller reads. Only then the
+// walk goes on to the signatures and the integrity code. So only the very end shows whether the extracted data are
+// whole, and a failure there must reach the caller before he trusts the file.
+
 #include "openpgp/reader/packet_walk.h"
 
 #include "foundation/streams/extract_item_stream.h"
@@ -49,7 +53,7 @@ public:
     unsigned int write(void const*, unsigned int) override { throw ZuException(ZuStatus::cannotWrite); }
 
 private:
-    // Another walk has others.
+    // Each walk has layers of its own, so they tell whether the context is still in this one.
     ZuPtr<ZuObject> layers() const { return context_->getArchiveObject(reader_, PgpWalkObject::layers); }
 
     ZuPtr<ZuArchiveContext> const context_;
@@ -67,13 +71,13 @@ ZuPtr<ZuStream> PGPExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
     }
     if (!(archiveFlags_ & ZuArchiveFlag::sequential)) {
         stream->seek(0, ZU_SEEK_BEGIN);
-        // Of a message that wasn't listed.
+        // The message wasn't listed, so a header that was read ahead is still there. It comes again.
         if (firstPacket_.tag != PgpTag::none) {
             firstPacket_ = {};
             armorStream_ = nullptr;
         }
     } else if (flags & ZuExtractFlag::raw) {
-        // Its first bytes were read to find out what it is.
+        // The first bytes were read to find out what the message is, and can't be read again.
         throw ZuException(ZuStatus::cannotSeek);
     }
     if (flags & ZuExtractFlag::raw)
@@ -102,7 +106,8 @@ unsigned long long PGPExtractArchive::extractVerify(ZuArchiveContext* context, Z
     bool const fromTar = isFromTar(item);
     unsigned long long const written = fromTar ? tarReader_->extractVerify(context, item, source, target)
                                                : ExtractArchive::extractVerify(context, item, source, target);
-    // Signatures and the integrity code stand behind the data. Those of a TAR archive that is read only once go on.
+    // Signatures and the integrity code stand behind the data. In a TAR archive that is read only once, more data come
+    // first.
     if (!fromTar || !(archiveFlags_ & ZuArchiveFlag::sequential))
         parsePGPStream(context, source, toLiteral);
     return written;

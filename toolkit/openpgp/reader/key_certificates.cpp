@@ -17,7 +17,7 @@ std::vector<PGPCert::Packet*> signedPackets(KeyJudgement::Packets const& packets
     while (index > 0 && packets[index]->getTag() == PgpTag::signature);
     PGPCert::Packet* const primary = packets.front();
     PGPCert::Packet* const previous = packets[index];
-    // Some programs put it where it doesn't belong; it must never be missed.
+    // Some programs put a key's revocation where it doesn't belong, and it must never be missed.
     if (type == keyRevocation || (type == directKey && index == 0))
         return {primary};
     bool const coversUserId = isCertification(type) || type == certificationRevocation;

@@ -2,6 +2,8 @@
 #include "openpgp/packets/packet_header.h"
 #include "openpgp/reader/packet_walk.h"
 
+#include <algorithm>
+
 namespace {
 
 bool belongsToKey(unsigned int tag)
@@ -21,6 +23,12 @@ bool PGPExtractArchive::parseKeyRing(Walk& walk, PacketStart& packet, PGPKeyRing
         bool const isPrimary = PgpTag::isPrimaryKey(packet.tag);
         if (isPrimary && current)
             return true;
+        if (packet.tag == PgpTag::trust && packet.length == PGPCert::savedMark.size() && current) {
+            if (std::ranges::equal(readExactly(stream, packet.length, ZuStatus::invalidArgument).span(),
+                                   PGPCert::savedMark))
+                current->markAsSaved();
+            continue;
+        }
         if (packet.tag == PgpTag::trust || (!isPrimary && !current)) {
             skipData(stream, packet.length, packet.definite);
             continue;

@@ -38,7 +38,7 @@ ZuPtr<ZuStream> PGPExtractArchive::readLiteral(Walk& walk, PacketStart const& pa
 ZuPtr<PGPArchiveItem> PGPExtractArchive::loadPGPItem(ZuStream* stream, unsigned int length, bool definite,
                                                      unsigned int& dataLength)
 {
-    // Format, length of the name, and date.
+    // That is the format, the length of the name, and the date.
     constexpr unsigned int fixedSize = 6;
 
     if (!stream)
@@ -57,8 +57,8 @@ ZuPtr<PGPArchiveItem> PGPExtractArchive::loadPGPItem(ZuStream* stream, unsigned 
     dataLength = length == pgpOpenLength ? length : length - nameLength - fixedSize;
 
     ZuPtr<PGPArchiveItem> const item = item_ ? item_ : PGPArchiveItem::create();
-    // In the tree it stands under its name, and whoever extracts it has chosen it by that. Once a message is listed,
-    // several threads may read it.
+    // The item stands in the tree under its name, and whoever extracts it has chosen it by that. Once a message is
+    // listed, several threads may read it.
     if (item->getParentFolder() || tarReader_)
         return item;
     if (start[0] != 'b')
@@ -77,42 +77,27 @@ ZuPtr<PGPArchiveItem> PGPExtractArchive::loadPGPItem(ZuStream* stream, unsigned 
     return item;
 }
 
-namespace {
-
-ZuPtr<ZuStream> throughHashes(ZuSession* session, ZuPtr<ZuStream> data, std::vector<ZuPtr<ZuHash>> const& hashes)
-{
-    // A stream takes only one hash of each kind.
-    for (auto hash = hashes.rbegin(); hash != hashes.rend(); ++hash) {
-        // Of a kind that is unknown here.
-        if (!*hash)
-            continue;
-        ZuPtr<ZuHashStream> const hashing = zuCreateHashStream(session, data, ZU_HASH_NONE);
-        hashing->addHash(*hash);
-        data = hashing;
-    }
-    return data;
-}
-
-} // namespace
-
 ZuPtr<ZuStream> PGPExtractArchive::hashData(ZuArchiveContext* context, ZuStream* body)
 {
-    auto const hashesNamed = [&](wchar_t const* name) {
-        auto const hashes = PgpWalkObject::find<ZuHashVector>(context, this, name);
-        return hashes ? std::vector<ZuPtr<ZuHash>>(*hashes) : std::vector<ZuPtr<ZuHash>>();
+    ZuPtr<ZuStream> data = body;
+    auto const expected = PgpWalkObject::find<ExpectedSignatures>(context, this, PgpWalkObject::expectedSignatures);
+    if (!expected)
+        return data;
+    // A stream takes only one hash of each kind.
+    auto const sendThrough = [&](ZuHash* hash) {
+        if (!hash)
+            return;
+        ZuPtr<ZuHashStream> const hashing = zuCreateHashStream(session_, data, ZU_HASH_NONE);
+        hashing->addHash(hash);
+        data = hashing;
     };
-    auto hashes = hashesNamed(PgpWalkObject::binaryHashes);
-    auto const textHashes = hashesNamed(PgpWalkObject::textHashes);
-    if (textHashes.empty())
-        return throughHashes(session_, body, hashes);
-    // The reader gets other line ends, then. A signature over exact data must be good for these, not for what was sent.
-    auto const exactHashes = hashesNamed(PgpWalkObject::exactHashes);
-    std::erase_if(hashes, [&](ZuPtr<ZuHash> const& hash) {
-        return std::ranges::any_of(exactHashes, [&](ZuHash* exact) { return exact == +hash; });
-    });
-    ZuPtr<ZuStream> data = throughHashes(session_, body, hashes);
-    data = throughHashes(session_, EOLTranslationStream::create(data, ZU_EOL_CRLF, 0), textHashes);
-    return throughHashes(session_, data, exactHashes);
+    for (ExpectedSignature const& signature : *expected)
+        sendThrough(signature.stored);
+    if (std::ranges::any_of(*expected, &ExpectedSignature::isOfText))
+        data = EOLTranslationStream::create(data, ZU_EOL_CRLF, 0);
+    for (ExpectedSignature const& signature : *expected)
+        sendThrough(signature.delivered);
+    return data;
 }
 
 void PGPExtractArchive::attachToTar(ExtractArchive& reader, ZuStream* data) const

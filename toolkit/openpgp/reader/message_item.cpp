@@ -44,7 +44,7 @@ void SetPGPItemData(ZuStream* stream, ZuArchiveItemUpdate* item)
     if (stat.knows(ZuStatField::size))
         item->setCompressSize(stat.getSize());
     stat.setUsageMask(0, ZuStatField::size);
-    // What comes through a pipe isn't one.
+    // What comes through a pipe is a file all the same.
     unsigned int const type = stat.getMode() & S_IFMT;
     if (type != 0 && type != S_IFREG)
         stat.setUsageMask(0, ZuStatField::attributes);

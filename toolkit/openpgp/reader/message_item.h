@@ -6,13 +6,13 @@
 
 class PGPArchiveItem : public BaseArchiveItem {
 public:
-    // Of the item's flags: it was stored as text.
+    // The flag of an item that was stored as text.
     static constexpr unsigned int text = 0x800;
 
     static ZuPtr<PGPArchiveItem> create() { return makeObject<PGPArchiveItem>(); }
 
     void* getInterface(unsigned int id) override;
-    // Everything that items usually know, but the size only once somebody has found it out.
+    // The item knows all that others do, but its size only once somebody has found it out.
     unsigned int getUsageMask() override { return usageMask_; }
     void setSize(unsigned long long size) override;
 

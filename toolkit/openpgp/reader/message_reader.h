@@ -20,6 +20,8 @@ inline constexpr unsigned int notDecrypted = 9;
 
 } // namespace PgpStatus
 
+class SessionKeySearch;
+
 class PGPExtractArchive : public ExtractArchive, public DirectoryProperties {
 public:
     static ZuPtr<PGPExtractArchive> create() { return makeObject<PGPExtractArchive>(); }
@@ -50,7 +52,7 @@ public:
     std::vector<ZuPtr<PGPCert>>& getKeyRing();
 
 private:
-    // How far the walk goes: at least one of the low bits for the literal data, none for the message's end.
+    // How far the walk goes: with one of the low bits to the literal data, without them to the message's end.
     static constexpr unsigned int toLiteralMask = 0x1F;
     static constexpr unsigned int toLiteral = 0x10;
     static constexpr unsigned int toEnd = 0;
@@ -62,7 +64,7 @@ private:
 
         // Whether the body ends before what holds the packet.
         bool hasEnd() const;
-        // Of packets that are read into memory.
+        // The length of a packet that is read into memory: it must be known, and not too large.
         unsigned int wholeLength() const;
     };
     struct Walk;
@@ -76,7 +78,7 @@ private:
     // packet_walk.cpp. Answers the literal data's stream, or nothing at the end. The stream is where the walk starts,
     // or that of the literal data behind which it goes on.
     ZuPtr<ZuStream> parsePGPStream(ZuArchiveContext* context, ZuStream* stream, unsigned int mode);
-    // For a walk that starts anew.
+    // Removes all that the context keeps of a walk. The next one starts anew.
     void forgetWalk(ZuArchiveContext* context);
     ZuPtr<ZuStream> walkPackets(Walk& walk);
     PacketStart nextPacket(Walk& walk);
@@ -89,13 +91,13 @@ private:
     ZuPtr<ZuStream> getBody(ZuStream* stream, unsigned long long length, bool definite);
     void skipData(ZuStream* stream, unsigned int length, bool definite);
 
-    // literal_data.cpp. Empty when the walk has read the data itself.
+    // literal_data.cpp. Answers the data's stream, or nothing when the walk has read them itself.
     ZuPtr<ZuStream> readLiteral(Walk& walk, PacketStart const& packet);
     ZuPtr<PGPArchiveItem> loadPGPItem(ZuStream* stream, unsigned int length, bool definite, unsigned int& dataLength);
-    // The data on their way through the hashes of all signatures that are expected.
+    // Sends the data through the hashes of all signatures that are expected.
     ZuPtr<ZuStream> hashData(ZuArchiveContext* context, ZuStream* body);
     void openTar(ZuArchiveContext* context, ZuStream* data);
-    // Empty when nobody registered the format.
+    // Answers nothing when nobody has registered the format.
     static ZuPtr<ExtractArchive> newTarReader();
     void attachToTar(ExtractArchive& reader, ZuStream* data) const;
 
@@ -107,21 +109,22 @@ private:
 
     // decryption.cpp. The first session key that is found stays for the message, if it opens the data.
     void unwrapKey(ZuArchiveContext* context, ZuStream* body, unsigned int length);
-    ZuPtr<CryptoKey> unwrapKeyPGP(ZuCertificateStore* store, unsigned char const* packet, unsigned int length);
+    ZuPtr<CryptoKey> unwrapKeyPGP(ZuCertificateStore* store, unsigned char const* packet, unsigned int length,
+                                  SessionKeySearch& search);
     void unwrapSymKey(ZuArchiveContext* context, ZuStream* body, unsigned int length);
-    // In place of one that was wrong; empty when there is none left.
+    // Finds another session key in place of one that was wrong. Empty when none is left.
     ZuPtr<CryptoKey> nextSessionKey(ZuArchiveContext* context);
     ZuPtr<ZuStream> getEncrypted(ZuArchiveContext* context, ZuStream* body, unsigned int& blockSize, bool resync);
     bool readPrefix(ZuStream* stream, unsigned int blockSize);
 
-    // signatures.cpp. Each signature takes the last hash that was started: they lie round the data like brackets.
+    // signatures.cpp
     void readSignature1(ZuArchiveContext* context, ZuStream* body, unsigned int length);
     void readSignature(ZuArchiveContext* context, ZuStream* body, unsigned int length);
     void expectSignature(ZuArchiveContext* context, unsigned char type, unsigned char hashAlgorithm);
     void setupSignature(ZuArchiveContext* context, unsigned char* signature, unsigned int length);
     void verifySignatures(ZuArchiveContext* context);
     void verifySignature(ZuArchiveContext* context, unsigned char* signature, unsigned int length);
-    // True for a good signature. signer also gets a certificate that has the key id, but refuses the signature.
+    // Whether the signature is good. signer also gets a certificate that has the key id, but refuses the signature.
     bool verifySignature(ZuPtr<ZuCertificate>& signer, bool& quickCheck, ZuArchiveContext* context, ZuHash* hash,
                          unsigned char const* keyId, unsigned char const* signatureData,
                          unsigned int signatureDataLength, PGPCert* key);
@@ -150,14 +153,14 @@ private:
                                bool&, PGPCert* certificate);
 
     ZuPtr<PGPArchiveItem> item_;
-    // That of the data; several threads may find the same one.
+    // What the data are encrypted with. Several threads may find it out, all the same.
     std::atomic<ZU_ENCRYPT_METHOD> cipher_ = ZU_ENCRYPT_NONE;
-    // Of the archive in a literal named ".tar".
+    // Reads the archive that literal data hold whose name ends in ".tar".
     ZuPtr<ExtractArchive> tarReader_;
     std::vector<ZuPtr<PGPCert>> certificates_;
     PGPKeyRing keyRing_;
 
-    // Of a packet whose header was read ahead, as the first one's is when the stream is given.
+    // A header that was read ahead, as the first one is when the stream is given.
     PacketStart firstPacket_;
     ZuPtr<ZuStream> armorStream_;
 };

@@ -79,7 +79,7 @@ bool PGPExtractArchive::loadDirectory(ZuArchiveContext* context)
         forgetWalk(context);
         parsePGPStream(context, archiveStream_, toEnd);
         if (tarReader_) {
-            // Its comment is there already.
+            // The archive has got the message's comment already.
             ExtractArchive::initialize(session_, archiveOptions_, itemOptions_, archiveStream_,
                                        interfaceOf<ArchiveRootFolder>(+tarReader_));
         } else {

@@ -1,3 +1,8 @@
+// The walk reads one packet after the other. Where one holds others, the stream inside it becomes the current one, and
+// the one outside waits on a stack. When the inner stream ends, the walk reads what is left of the packet, so that the
+// next header is found, and goes on outside. At the literal data it may stop: what comes behind them, such as
+// signatures, is read by a further call, which finds the stack in the archive context.
+
 #include "openpgp/reader/packet_walk.h"
 
 #include "foundation/streams/buffer_window_stream.h"
@@ -98,7 +103,7 @@ bool isWhole(ZuStream& body)
     return body.tell() == stat.getSize();
 }
 
-// Of a body that ends before what holds it.
+// Reads what is left of a body that ends before what holds it, and throws when some of it is missing.
 void finishBody(ZuStream* body)
 {
     zuStreamCopyTo(body, nullptr, zuCopyAll);
@@ -207,7 +212,7 @@ void PGPExtractArchive::enterProtectedData(Walk& walk, PacketStart const& packet
     unsigned int blockSize = 0;
     ZuPtr<ZuStream> const plain = getEncrypted(walk.context, body, blockSize, false);
     ZuPtr<StreamWithHash> const hashed = StreamWithHash::create(plain, plain, ZU_HASH_SHA1, session_, false);
-    // One that still waits for its code would never be checked.
+    // Protected data that still wait for their code would never be checked.
     if (walk.context->setArchiveObject(this, PgpWalkObject::protectedData, hashed))
         throw ZuException(PgpStatus::notDecrypted);
     // A decoder must be able to give back the integrity code, which follows right behind its data.

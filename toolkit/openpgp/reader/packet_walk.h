@@ -3,11 +3,13 @@
 #pragma once
 
 #include "foundation/objects/shared_containers.h"
+#include "openpgp/packets/subpackets.h"
 #include "openpgp/reader/message_reader.h"
 
 #include <Brimcore/archive/archive_context.h>
 
 #include <queue>
+#include <set>
 
 // What is kept in the archive context, under the reader, until the message has ended: the literal data in its midst are
 // read by somebody else.
@@ -16,19 +18,15 @@ namespace PgpWalkObject {
 inline constexpr wchar_t const* layers = L"ZuStreamStack";
 // Signature packets that came before the data.
 inline constexpr wchar_t const* signatures = L"ZuBufferSignStack";
-inline constexpr wchar_t const* binaryHashes = L"ZuHashVector.bin";
-inline constexpr wchar_t const* textHashes = L"ZuHashVector.txt";
-// Those of the first that belong to signatures over the data as they are.
-inline constexpr wchar_t const* exactHashes = L"ZuHashVector.exact";
-// Waits for its integrity code.
+inline constexpr wchar_t const* expectedSignatures = L"ZuExpectedSignatures";
+// The stream of protected data whose integrity code is still to come.
 inline constexpr wchar_t const* protectedData = L"ZuStreamWithHash";
 inline constexpr wchar_t const* sessionKey = L"ZuCryptoKey";
-inline constexpr wchar_t const* spareKeys = L"ZuSpareKeys";
+inline constexpr wchar_t const* keySearch = L"ZuKeySearch";
 
-inline constexpr wchar_t const* all[] = {layers,      signatures,    binaryHashes, textHashes,
-                                         exactHashes, protectedData, sessionKey,   spareKeys};
+inline constexpr wchar_t const* all[] = {layers, signatures, expectedSignatures, protectedData, sessionKey, keySearch};
 
-// Empty, too, when the object there is of another class.
+// Answers nothing without such an object, or when it is of another class.
 template <class T>
 ZuPtr<T> find(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t const* name)
 {
@@ -38,15 +36,41 @@ ZuPtr<T> find(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t co
 
 } // namespace PgpWalkObject
 
-// Tags and bodies of the packets with session keys that came when there was one already. That one may be wrong.
-class SpareSessionKeys : public ZuSmartObject<ZuObject>, public std::queue<std::pair<unsigned int, ZuBuffer>> {};
+// A signature that was announced before the data. They are hashed for it on their way, and with an algorithm that is
+// unknown here they aren't.
+struct ExpectedSignature {
+    unsigned char type;
+    // Over what the reader gets: when one of the signatures is over text, that has the same end on each line.
+    ZuPtr<ZuHash> delivered;
+    // Over the data as they are stored. Only signatures of text have one: some programs sign the lines with their ends.
+    ZuPtr<ZuHash> stored;
+
+    bool isOfText() const { return type == PgpSignatureType::textDocument; }
+};
+
+class ExpectedSignatures : public ZuSmartObject<ZuObject>, public std::vector<ExpectedSignature> {};
+
+// How far the search for a message's session key has come. A small message can hold thousands of packets with such
+// keys, so it also counts what they cost.
+class SessionKeySearch : public ZuSmartObject<ZuObject> {
+public:
+    // Tags and bodies of the packets that came when there was a key already, which may be the wrong one.
+    std::queue<std::pair<unsigned int, ZuBuffer>> spares;
+    // How often one of the user's keys didn't open a packet.
+    unsigned int failures = 0;
+    // How often the user was asked for a passphrase.
+    unsigned int questions = 0;
+    // Ids of keys that the user didn't unlock: nobody wants to be asked again with each packet.
+    std::set<unsigned long long> locked;
+};
 
 // Each layer leaves two entries on the stack: the stream around it, and the body in it that the layer reads from. The
 // literal data leave a third, the stream that their reader has got.
 struct PGPExtractArchive::Walk {
-    // Layers cost streams, and calls that go through them all.
+    // Each layer costs streams, and a call for the data goes through them all.
     static constexpr std::size_t mostLayers = 32;
-    // Bytes of keys and signatures in layers. A small file can hold any number of them, compressed.
+    // How many bytes of keys and signatures are kept that stand inside of layers. Compressed, a small file can hold any
+    // number of them.
     static constexpr unsigned long long mostKept = 64 << 20;
 
     ZuArchiveContext* context;
@@ -65,7 +89,7 @@ struct PGPExtractArchive::Walk {
         return top;
     }
 
-    // The length of a packet that stays in memory.
+    // Counts a packet that stays in memory, and answers its length.
     unsigned int keep(PacketStart const& packet)
     {
         // What a packet takes beside its body.
@@ -76,7 +100,8 @@ struct PGPExtractArchive::Walk {
         return length;
     }
 
-    // Without a body, as for one that has no end of its own, nothing is left to be read when the layer ends.
+    // Goes on inside a packet. One without an end of its own has no body here: nothing is left of it when the layer
+    // ends.
     void enter(ZuStream* body, ZuStream* inside)
     {
         if (layers->size() >= 2 * mostLayers)

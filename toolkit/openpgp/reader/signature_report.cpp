@@ -46,8 +46,8 @@ void PGPExtractArchive::reportMissingSignatures(ZuArchiveContext* context, bool 
 {
     if (!context)
         throw ZuException(ZuStatus::missingObject);
-    auto const hashes = PgpWalkObject::find<ZuHashVector>(context, this, PgpWalkObject::binaryHashes);
+    auto const expected = PgpWalkObject::find<ExpectedSignatures>(context, this, PgpWalkObject::expectedSignatures);
     // Without data it is the signature of another file, for which it may be good.
-    if (hashes && !hashes->empty())
+    if (expected && !expected->empty())
         reportSignStatus(context, nullptr, !hadData);
 }

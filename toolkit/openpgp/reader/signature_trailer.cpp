@@ -53,7 +53,7 @@ Trailer trailerOfVersion4(Bytes signature, auto const& feed)
     trailer.signatureData = signature.subspan(dataStart);
     SignatureAreas const areas = signatureAreas(signature);
     trailer.keyId = findIssuer(areas.hashed);
-    // It may stand there, too: with a wrong one no key fits.
+    // Nothing protects this area, but with a wrong issuer no key fits.
     if (!trailer.keyId)
         trailer.keyId = findIssuer(areas.unhashed);
     feed(signature.first(hashedSize));

@@ -1,3 +1,9 @@
+// A signature covers the literal data, and mostly stands behind them, when they are gone. So it is announced: a packet
+// in front of the data tells the hash and whether they are text, or the signature itself stands there. The data go
+// through the hashes of all that are announced on their way to whoever reads them. The signatures behind them come in
+// the opposite order, as closing brackets do, and each takes the last hash that is left. A good one counts only when it
+// covers what the reader has got, and when the key is known to be its owner's and meant for signing.
+
 #include "openpgp/reader/packet_walk.h"
 
 #include "openpgp/keys/key_lookup.h"
@@ -10,15 +16,6 @@
 
 namespace {
 
-// RFC 4880, 5.2.1
-constexpr unsigned char binaryDocument = 0;
-constexpr unsigned char textDocument = 1;
-
-constexpr bool isOfDocument(unsigned char type)
-{
-    return type == binaryDocument || type == textDocument;
-}
-
 // The signer may have said how long his word holds.
 bool isOutdated(SignatureFields const& signature)
 {
@@ -28,7 +25,8 @@ bool isOutdated(SignatureFields const& signature)
 
 constexpr unsigned int openPgpCertificate = 2;
 
-// One that isn't known here leaves an empty place, so that the others still find their signatures.
+// An algorithm that isn't known here has no hash. Its signature is expected all the same, so that the others find
+// theirs.
 ZuPtr<ZuHash> newHash(ZuSession* session, unsigned char algorithm)
 try {
     return zuCreateHash(session, zuPGPHash2CALG(algorithm, nullptr));
@@ -38,30 +36,13 @@ try {
     return {};
 }
 
-void addHash(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t const* name, ZuHash* hash)
+std::optional<ExpectedSignature> takeLastExpected(ZuArchiveContext* context, ZuArchiveRootFolder* reader)
 {
-    // The data go through a stream for each, one in the other.
-    constexpr std::size_t mostSignatures = 100;
-    auto hashes = PgpWalkObject::find<ZuHashVector>(context, reader, name);
-    if (!hashes) {
-        hashes = ZuHashVector::create();
-        context->setArchiveObject(reader, name, hashes);
-    }
-    if (hashes->size() == mostSignatures)
-        throw ZuException(ZuStatus::invalidArgument);
-    hashes->push_back(hash);
-}
-
-// Nothing when none was expected; empty for an algorithm that isn't known.
-std::optional<ZuPtr<ZuHash>> takeLastHash(ZuArchiveContext* context, ZuArchiveRootFolder* reader, wchar_t const* name)
-{
-    auto const hashes = PgpWalkObject::find<ZuHashVector>(context, reader, name);
-    if (!hashes || hashes->empty())
+    auto const expected = PgpWalkObject::find<ExpectedSignatures>(context, reader, PgpWalkObject::expectedSignatures);
+    if (!expected || expected->empty())
         return std::nullopt;
-    ZuPtr<ZuHash> const last = hashes->back();
-    hashes->pop_back();
-    if (hashes->empty())
-        context->setArchiveObject(reader, name, nullptr);
+    ExpectedSignature const last = expected->back();
+    expected->pop_back();
     return last;
 }
 
@@ -69,12 +50,19 @@ std::optional<ZuPtr<ZuHash>> takeLastHash(ZuArchiveContext* context, ZuArchiveRo
 
 void PGPExtractArchive::expectSignature(ZuArchiveContext* context, unsigned char type, unsigned char hashAlgorithm)
 {
-    ZuPtr<ZuHash> const hash = newHash(session_, hashAlgorithm);
-    addHash(context, this, PgpWalkObject::binaryHashes, hash);
-    if (type == binaryDocument)
-        addHash(context, this, PgpWalkObject::exactHashes, hash);
-    else
-        addHash(context, this, PgpWalkObject::textHashes, newHash(session_, hashAlgorithm));
+    // The data go through a stream for each, one in the other.
+    constexpr std::size_t mostSignatures = 100;
+    auto expected = PgpWalkObject::find<ExpectedSignatures>(context, this, PgpWalkObject::expectedSignatures);
+    if (!expected) {
+        expected = makeObject<ExpectedSignatures>();
+        context->setArchiveObject(this, PgpWalkObject::expectedSignatures, expected);
+    }
+    if (expected->size() == mostSignatures)
+        throw ZuException(ZuStatus::invalidArgument);
+    ExpectedSignature signature{type, newHash(session_, hashAlgorithm), {}};
+    if (signature.isOfText())
+        signature.stored = newHash(session_, hashAlgorithm);
+    expected->push_back(signature);
 }
 
 void PGPExtractArchive::readSignature1(ZuArchiveContext* context, ZuStream* body, unsigned int length)
@@ -88,7 +76,7 @@ void PGPExtractArchive::readSignature1(ZuArchiveContext* context, ZuStream* body
         throw ZuException(ZuStatus::invalidArgument);
     ZuBuffer const packet = readExactly(body, length, ZuStatus::invalidArgument);
     auto const [version, type, hashAlgorithm] = std::tuple(packet.bytes()[0], packet.bytes()[1], packet.bytes()[2]);
-    if (version == knownVersion && isOfDocument(type))
+    if (version == knownVersion && PgpSignatureType::isOfDocument(type))
         expectSignature(context, type, hashAlgorithm);
 }
 
@@ -140,51 +128,41 @@ void PGPExtractArchive::verifySignature(ZuArchiveContext* context, unsigned char
     if (!context || !signature || length < shortest)
         throw ZuException(ZuStatus::invalidArgument);
     auto const fields = readSignatureFields({signature, length});
-    std::optional<ZuPtr<ZuHash>> hash, textHash;
-    if (fields)
-        hash = takeLastHash(context, this, PgpWalkObject::binaryHashes);
-    if (fields && fields->type != binaryDocument)
-        textHash = takeLastHash(context, this, PgpWalkObject::textHashes);
-    // Nothing announced it before the data.
-    if (fields && !hash)
-        return;
-    // What somebody signed of a key fits a text that was made of the same bytes. He has said nothing of the text.
-    if (fields && !isOfDocument(fields->type)) {
-        reportSignStatus(context, nullptr, false);
-        return;
-    }
-
     // What can't be checked here may be good all the same, and the data can be read in any case.
-    bool isKnown = fields && *hash;
+    if (!fields)
+        return reportSignStatus(context, nullptr, true);
+    auto const expected = takeLastExpected(context, this);
+    // Nothing announced it before the data.
+    if (!expected)
+        return;
+    // Text is read with other line ends, so whoever changed the announcement has changed the data. And what somebody
+    // signed of a key fits a text that was made of the same bytes: he has said nothing of the text.
+    if (fields->type != expected->type || !PgpSignatureType::isOfDocument(fields->type))
+        return reportSignStatus(context, nullptr, false);
+
     unsigned char const* keyId = nullptr;
     unsigned char const* signatureData = nullptr;
     unsigned int signatureDataLength = 0, hashAlgorithm = 0;
     try {
-        if (isKnown)
-            calculateTrailer(*hash, textHash.value_or(nullptr), signature, length, keyId, signatureData,
+        if (expected->delivered)
+            calculateTrailer(expected->delivered, expected->stored, signature, length, keyId, signatureData,
                              signatureDataLength, hashAlgorithm);
     } catch (ZuException const& failure) {
         if (failure.getStatus() != ZuStatus::unknownAlgorithm)
             throw;
-        isKnown = false;
     }
-    if (!isKnown || !keyId) {
-        reportSignStatus(context, nullptr, true);
-        return;
-    }
-    if ((*hash)->getAlgorithmID() != hashAlgorithm)
+    if (!keyId)
+        return reportSignStatus(context, nullptr, true);
+    if (expected->delivered->getAlgorithmID() != hashAlgorithm)
         throw ZuException(ZuStatus::invalidArgument);
-    // The one over the data as they are, and that over their lines: either may be the one that was signed.
     bool isValid = false;
-    for (auto const& each : {hash, textHash}) {
-        if (!each || !*each)
+    for (ZuHash* const hash : {+expected->delivered, +expected->stored}) {
+        if (!hash)
             continue;
         ZuPtr<ZuCertificate> signer;
         bool quickCheck = false;
-        if (verifySignature(signer, quickCheck, context, *each, keyId, signatureData, signatureDataLength, nullptr)) {
-            reportSignStatus(context, signer, true, isOutdated(*fields));
-            return;
-        }
+        if (verifySignature(signer, quickCheck, context, hash, keyId, signatureData, signatureDataLength, nullptr))
+            return reportSignStatus(context, signer, true, isOutdated(*fields));
         // The signer's own key knows better than two bytes.
         isValid |= quickCheck && !signer;
     }

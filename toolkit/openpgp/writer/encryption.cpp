@@ -1,3 +1,7 @@
+// The data are encrypted with a random session key. Each recipient and the passphrase get a packet of their own that
+// holds this key, encrypted for them, and all stand in front of the data. Nobody who was chosen may be left out: it
+// would show only when he can't read the message, and that may be the only copy.
+
 #include "openpgp/keys/key_lookup.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/keys/string_to_key.h"
@@ -39,12 +43,11 @@ Secret askForSecret(ZuArchiveContext* context, CreateArchive& archive, unsigned 
     return secret;
 }
 
-// A key that isn't its owner's, or not any longer, may be read by somebody else.
-bool isUsable(PGPCert& recipient)
+ZuString textOf(ZuCertificate& certificate, unsigned int kind)
 {
-    constexpr unsigned int faults = ZuCertificateFault::outsideValidity | PgpTrustFlag::revoked |
-                                    PgpTrustFlag::badSignature | PgpTrustFlag::unbound;
-    return !(recipient.check(0, nullptr) & faults);
+    ZuString text;
+    certificate.getText(text, kind);
+    return text;
 }
 
 } // namespace
@@ -79,7 +82,7 @@ ZuPtr<CryptoKey> PGPCreateArchive::createKey(ZuArchiveContext* context, unsigned
 
 bool PGPCreateArchive::writeKeyFor(PGPCert& recipient, SimpleSecureBuffer const& block)
 {
-    if (!isUsable(recipient))
+    if (!recipient.isEncryptionKey() || !isInUse(recipient))
         return false;
     ZuBuffer packet;
     try {
@@ -102,19 +105,23 @@ unsigned int PGPCreateArchive::wrapKey(CryptoKey* sessionKey, ZuCertificateStore
     ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> const certificates = recipients->getIterator(0);
     if (!certificates)
         throw ZuException(ZuStatus::missingObject);
-    // A key has a certificate for each name of its owner, and owners have old keys beside those in use.
+    // People have old keys, and some to sign with, beside the one that is written for, and each key has a certificate
+    // for each name of its owner. X.509 certificates can't be written for. Their owner is reached by a key with his
+    // address.
     std::set<unsigned long long> keyIds;
     std::set<std::wstring> reached, missed;
     while (ZuPtr<ZuCertificate> const certificate = certificates->next()) {
         auto* const recipient = interfaceOf<PGPCert>(+certificate);
-        if (!recipient || !recipient->isEncryptionKey())
-            continue;
-        ZuString owner;
-        recipient->getText(owner, ZuCertificateInfo::subject);
-        bool const isWritten = keyIds.contains(recipient->getKeyId()) || writeKeyFor(*recipient, block);
-        (isWritten ? reached : missed).emplace(owner.view());
-        if (isWritten)
+        ZuString const name = textOf(*certificate, ZuCertificateInfo::subject);
+        ZuString const address = textOf(*certificate, ZuCertificateInfo::email).toLower();
+        if (recipient && (keyIds.contains(recipient->getKeyId()) || writeKeyFor(*recipient, block))) {
             keyIds.insert(recipient->getKeyId());
+            reached.emplace(name.view());
+            if (!address.empty())
+                reached.emplace(address.view());
+        } else {
+            missed.emplace(recipient || address.empty() ? name.view() : address.view());
+        }
     }
     // Whoever was chosen and can't read it may be the user himself, who would lose what he saves.
     if (!std::ranges::includes(reached, missed))

@@ -23,7 +23,8 @@ ZuArchiveItem* PGPCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
     guardItem(context, [&] {
         insertItem(stat, addFlags);
         beginItem(context);
-        // Only who says so has text. What merely looks like it would come back with other line ends.
+        // The data are text only when the caller says so: what merely looks like text would come back with other line
+        // ends.
         ZU_CONTENT_TYPE const type =
             options && options->getContentType() == ZU_CONTENT_TEXT ? ZU_CONTENT_TEXT : ZU_CONTENT_BINARY;
         initPGP(context, type);
@@ -59,7 +60,7 @@ unsigned int PGPCreateArchive::abort(ZuArchiveContext*)
     input_.end();
     dropLayers();
     unsigned int const result = deleteArchive();
-    // What is left of it elsewhere than in a file isn't written on, either.
+    // A message that goes elsewhere than into a file isn't written on, either.
     stream_ = nullptr;
     return result;
 }

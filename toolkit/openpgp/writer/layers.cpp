@@ -25,7 +25,7 @@ void PGPCreateArchive::initPGP(ZuArchiveContext* context, ZU_CONTENT_TYPE conten
     if (ZuPtr<CryptoKey> const sessionKey = setupEncryption(context))
         encryptedStreamBegin(context, sessionKey);
     makeCompressedStream();
-    signedStreamBegin();
+    signedStreamBegin(context);
     makeLiteralStream(contentType);
     if (signature_) {
         ZuPtr<HashStream> const hashing = HashStream::create(session_, &innermost(), ZU_HASH_NONE);
@@ -112,12 +112,8 @@ void PGPCreateArchive::finishMessage(ZuArchiveContext* context)
     try {
         signedStreamEnd();
     } catch (ZuException const& failure) {
-        ArchiveContext* const own = ownContext(context);
-        if (own && failure.getStatus() != ZuStatus::shortWrite) {
-            ZuStat archive(nullptr, 0);
-            getStat(&archive);
-            own->notifyProgressResult(this, item_, ZU_PROGRESS_NOT_SIGNED, archive.getName(), failure.getStatus());
-        }
+        if (failure.getStatus() != ZuStatus::shortWrite)
+            reportNotSigned(context, failure.getStatus());
         throw;
     }
     if (integrity_) {

@@ -46,7 +46,7 @@ private:
     void writeInside(std::span<unsigned char const> bytes);
     void enterLayer(ZuPtr<ZuStream> layer) { layers_.push_back(std::move(layer)); }
     void enterPacket(unsigned int tag);
-    // All of them without a layer.
+    // Closes the layers inside one, or all of them without any.
     void closeLayersIn(ZuStream* layer);
     // Leaves the message without its end, so that nobody takes what is there for all of it.
     void dropLayers();
@@ -58,17 +58,19 @@ private:
     // encryption.cpp. The key is empty when nobody asked for encryption. Who did never gets a readable message.
     ZuPtr<CryptoKey> setupEncryption(ZuArchiveContext* context);
     ZuPtr<CryptoKey> createKey(ZuArchiveContext* context, unsigned short cipher);
-    // False for a key that can't be used.
+    // Answers false for a key that can't be used.
     bool writeKeyFor(PGPCert& recipient, SimpleSecureBuffer const& block);
-    // Both answer for how many it is readable now.
+    // Both write the session key for those who may read the message, and answer for how many.
     unsigned int wrapKey(CryptoKey* sessionKey, ZuCertificateStore* recipients);
     unsigned int wrapSymKey(ZuArchiveContext* context, CryptoKey* sessionKey, SimpleSecureBuffer const& passphrase);
     void encryptedStreamBegin(ZuArchiveContext* context, CryptoKey* sessionKey);
     void encryptedStreamEnd();
 
     // signing.cpp
-    void signedStreamBegin();
+    void signedStreamBegin(ZuArchiveContext* context);
     void signedStreamEnd();
+    // Tells the listeners that the message isn't signed, and answers what they say.
+    unsigned int reportNotSigned(ZuArchiveContext* context, unsigned int status);
 
     struct Signature {
         ZuPtr<ZuCertificate> signer;
@@ -79,7 +81,7 @@ private:
     };
 
     ItemInput input_;
-    // From the outside in.
+    // The layers that are open, from the outside in.
     std::vector<ZuPtr<ZuStream>> layers_;
     // The outermost layer: packets come in small pieces.
     ZuPtr<BufferedStream> buffer_;

@@ -4,22 +4,34 @@
 #include "openpgp/keys/key_lookup.h"
 #include "openpgp/packets/algorithm_ids.h"
 #include "openpgp/packets/packet_header.h"
+#include "openpgp/packets/subpackets.h"
 #include "openpgp/writer/message_writer.h"
 
 #include <array>
 
 namespace {
 
+using PgpSignatureType::binaryDocument;
+
 // RFC 4880, 5.2.2 and 5.4
 constexpr unsigned char version = 3;
-constexpr unsigned char binaryDocument = 0;
 
 constexpr unsigned int openPgpCertificate = 2;
 constexpr unsigned int keyIdSize = 8;
 
 } // namespace
 
-void PGPCreateArchive::signedStreamBegin()
+unsigned int PGPCreateArchive::reportNotSigned(ZuArchiveContext* context, unsigned int status)
+{
+    ArchiveContext* const own = ownContext(context);
+    if (!own)
+        return 0;
+    ZuStat archive(nullptr, 0);
+    getStat(&archive);
+    return own->notifyProgressResult(this, item_, ZU_PROGRESS_NOT_SIGNED, archive.getName(), status);
+}
+
+void PGPCreateArchive::signedStreamBegin(ZuArchiveContext* context)
 {
     constexpr unsigned char isLast = 1;
 
@@ -30,8 +42,16 @@ void PGPCreateArchive::signedStreamBegin()
         if (zuGetCertificateType(certificate) == openPgpCertificate)
             signer = certificate;
     }
-    if (!signer)
+    if (!signer) {
+        // Those with X.509 certificates can't sign such a message.
+        if (archiveOptions_->getSignatureCount() != 0)
+            throwIfCancelled(reportNotSigned(context, ZuStatus::notSigned));
         return;
+    }
+    if (!signer->isSigningKey() || !isInUse(*signer)) {
+        reportNotSigned(context, ZuStatus::notSigned);
+        throw ZuException(ZuStatus::notSigned);
+    }
     ZuString algorithm;
     signer->getText(algorithm, ZuCertificateInfo::keyAlgorithm);
     Signature signature{signer,

@@ -7,8 +7,9 @@
 
 class CryptoMethodCache : public ZuCounted<ZuObject> {
 public:
-    CryptoMethodCache(ZuCryptoMethod* method, ZuCertificateStore* recipients, unsigned int requestedFlags)
-        : method_(method), recipients_(recipients), requestedFlags_(requestedFlags)
+    CryptoMethodCache(ZuCryptoMethod* method, ZuCertificateStore* recipients, unsigned int requestedFlags,
+                      bool isAnswered)
+        : method_(method), recipients_(recipients), requestedFlags_(requestedFlags), isAnswered_(isAnswered)
     {
     }
 
@@ -22,9 +23,12 @@ public:
     ZuCryptoMethod* getMethod() const { return method_; }
     ZuCertificateStore* getRecipients() const { return recipients_; }
     unsigned int getRequestedFlags() const { return requestedFlags_; }
+    // Whether a listener gave the secret.
+    bool isAnswered() const { return isAnswered_; }
 
 private:
     ZuPtr<ZuCryptoMethod> method_;
     ZuPtr<ZuCertificateStore> recipients_;
     unsigned int requestedFlags_;
+    bool isAnswered_;
 };

@@ -22,12 +22,6 @@ namespace {
 constexpr std::uint32_t longestLine = 1 << 20;
 constexpr std::uint32_t firstLineCapacity = 1024;
 
-long long milliseconds()
-{
-    return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
-        .count();
-}
-
 bool isInterrupted()
 {
     return errno == EINTR && fetchRestartCalls;
@@ -113,20 +107,40 @@ bool connectSocket(int socket, sockaddr const* address, socklen_t size, FetchDea
     return ::fcntl(socket, F_SETFL, flags) == 0;
 }
 
-FetchDeadline::FetchDeadline() : end_(fetchTimeout > 0 ? milliseconds() + fetchTimeout * 1000LL : 0) {}
+FetchDeadline::FetchDeadline(FetchLimit const* limit) : limit_(limit)
+{
+    if (limit)
+        end_ = limit->end;
+    if (fetchTimeout <= 0)
+        return;
+    auto const own = std::chrono::steady_clock::now() + std::chrono::seconds(fetchTimeout);
+    end_ = std::min(own, end_.value_or(own));
+}
 
 bool FetchDeadline::wait(int socket, short events) const
 {
-    for (;;) {
-        long long const left = end_ ? end_ - milliseconds() : -1;
-        if (end_ && left <= 0)
+    using std::chrono::milliseconds;
+    constexpr milliseconds untilAsked(200);
+
+    // A peer that has sent something already keeps nobody waiting.
+    for (milliseconds patience(0);; patience = untilAsked) {
+        milliseconds pause(INT_MAX);
+        if (end_)
+            pause = std::min(pause, std::chrono::ceil<milliseconds>(*end_ - std::chrono::steady_clock::now()));
+        if (pause <= milliseconds(0))
             break;
+        if (limit_)
+            pause = std::min(pause, patience);
         pollfd waiting{socket, events, 0};
-        int const ready = ::poll(&waiting, 1, static_cast<int>(std::min<long long>(left, INT_MAX)));
+        int const ready = ::poll(&waiting, 1, static_cast<int>(pause.count()));
         if (ready > 0)
             return true;
         if (ready < 0 && !isInterrupted())
             return false;
+        if (limit_ && !limit_->goesOn()) {
+            errno = ECANCELED;
+            return false;
+        }
     }
     errno = ETIMEDOUT;
     return false;
@@ -144,6 +158,11 @@ int _fetch_bind(int socket, int family, char const* address)
 
 fetch_conn* _fetch_connect(char const* host, int port, int family, int verbose)
 {
+    return connectWithin(nullptr, host, port, family, verbose);
+}
+
+fetch_conn* connectWithin(FetchLimit const* limit, char const* host, int port, int family, bool verbose)
+{
     if (fetchDebug)
         std::fprintf(stderr, "---> %s:%d\n", host, port);
     if (verbose)
@@ -157,7 +176,7 @@ fetch_conn* _fetch_connect(char const* host, int port, int family, int verbose)
         _fetch_info("connecting to %s:%d", host, port);
 
     char const* const ownAddress = std::getenv("FETCH_BIND_ADDRESS");
-    FetchDeadline const deadline;
+    FetchDeadline const deadline(limit);
     for (addrinfo const* address = addresses.get(); address; address = address->ai_next) {
         Descriptor socket = openSocket(*address);
         if (!socket)
@@ -169,8 +188,10 @@ fetch_conn* _fetch_connect(char const* host, int port, int family, int verbose)
         if (!connectSocket(socket.number(), address->ai_addr, address->ai_addrlen, deadline))
             continue;
         fetch_conn* const connection = _fetch_reopen(socket.number());
-        if (connection)
+        if (connection) {
+            connection->limit = limit;
             socket.release();
+        }
         return connection;
     }
     _fetch_syserr();
@@ -207,7 +228,7 @@ int _fetch_close(fetch_conn* connection)
 
 std::ptrdiff_t _fetch_read(fetch_conn* connection, char* buffer, std::size_t size)
 {
-    FetchDeadline const deadline;
+    FetchDeadline const deadline(connection->limit);
     std::size_t total = 0;
     while (total < size) {
         std::ptrdiff_t const count = readSome(connection, buffer + total, size - total, deadline);
@@ -222,7 +243,7 @@ std::ptrdiff_t _fetch_read(fetch_conn* connection, char* buffer, std::size_t siz
 
 int _fetch_getln(fetch_conn* connection)
 {
-    FetchDeadline const deadline;
+    FetchDeadline const deadline(connection->limit);
     connection->lineLength = 0;
     if (!connection->line && !growLine(connection))
         return -1;
@@ -251,7 +272,7 @@ std::ptrdiff_t _fetch_write(fetch_conn* connection, char const* data, std::size_
 
 std::ptrdiff_t _fetch_writev(fetch_conn* connection, iovec* vector, int count)
 {
-    FetchDeadline const deadline;
+    FetchDeadline const deadline(connection->limit);
     std::ptrdiff_t total = 0;
     while (count > 0) {
         if (vector->iov_len == 0) {

@@ -9,14 +9,27 @@
 #include <sys/uio.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <new>
+#include <optional>
 #include <string>
 #include <string_view>
 
+// What a whole exchange may take, however many reads and writes it has: a peer that sends a byte now and then would be
+// in time for each of them.
+struct FetchLimit {
+    std::chrono::steady_clock::time_point end;
+    // Asked several times a second while the peer lets us wait; false ends the exchange. It must not throw.
+    std::function<bool()> goesOn;
+};
+
 struct fetch_conn {
     int socket;
+    // Of the exchange that the connection belongs to; null when each call only has its own time.
+    FetchLimit const* limit;
     // The last line that was read, with its line feed and a zero behind it.
     char* line;
     std::uint32_t lineCapacity;
@@ -51,6 +64,9 @@ BRIMCORE_FUNCTION int _fetch_default_port(char const* scheme);
 BRIMCORE_FUNCTION int _fetch_default_proxy_port(char const* scheme);
 
 BRIMCORE_FUNCTION fetch_conn* _fetch_connect(char const* host, int port, int family, int verbose);
+// The limit must outlive the connection. It can't hurry the look-up of the host's name, which ends by the system's own
+// settings.
+fetch_conn* connectWithin(FetchLimit const* limit, char const* host, int port, int family, bool verbose);
 BRIMCORE_FUNCTION int _fetch_bind(int socket, int family, char const* address);
 BRIMCORE_FUNCTION fetch_conn* _fetch_reopen(int socket);
 BRIMCORE_FUNCTION fetch_conn* _fetch_ref(fetch_conn* connection);
@@ -86,20 +102,22 @@ struct FreeUrl {
 };
 using FetchUrl = std::unique_ptr<fetch_url, FreeUrl>;
 
-// Waits until the socket can do what events says; false with errno set when the time is up or the host wants signals to
-// end the wait. Without a deadline it waits for ever.
+// When a single call has to be done: in the time that fetchTimeout allows, and before the exchange must end.
 class FetchDeadline {
 public:
-    FetchDeadline();
+    explicit FetchDeadline(FetchLimit const* limit);
+    // Waits until the socket can do what events says; false with errno set when the time is up, or somebody wants to
+    // end the wait. Without any limit it waits for ever.
     bool wait(int socket, short events) const;
     // The same for calls that wait by themselves when there is no limit.
-    bool allows(int socket, short events) const { return end_ == 0 || wait(socket, events); }
+    bool allows(int socket, short events) const { return !end_ || wait(socket, events); }
 
 private:
-    long long end_ = 0;
+    FetchLimit const* limit_;
+    std::optional<std::chrono::steady_clock::time_point> end_;
 };
 
-// In the time that fetchTimeout allows; false with errno set.
+// False with errno set.
 bool connectSocket(int socket, sockaddr const* address, socklen_t size, FetchDeadline const& deadline);
 
 // What runs out of memory fails as everything else does here.

@@ -2,6 +2,7 @@
 
 #include <cstdarg>
 #include <cstring>
+#include <mutex>
 #include <netdb.h>
 
 int fetchLastErrCode = 0;
@@ -115,8 +116,11 @@ fetch_error const _ftp_errlist[] = {
 
 namespace {
 
+// Time-stamps are requested on several threads at once.
 void setError(FetchError category, char const* text)
 {
+    static std::mutex mutex;
+    std::lock_guard const lock(mutex);
     fetchLastErrCode = category;
     std::snprintf(fetchLastErrString, sizeof fetchLastErrString, "%s", text);
 }

@@ -12,6 +12,10 @@ BRIMCORE_FUNCTION fetch_url* _ftp_get_proxy(char const* flags);
 BRIMCORE_FUNCTION int _ftp_cmd(fetch_conn* connection, char const* format, ...) __attribute__((format(printf, 2, 3)));
 BRIMCORE_FUNCTION int _ftp_chkerr(fetch_conn* connection);
 
+// Fills in who logs in, unless the URL tells. The environment's settings are for servers that the caller has named, and
+// not for those to which another server leads.
+void completeFtpLogin(fetch_url& url, bool mayUseSettings);
+
 // Isn't a stream.
 FILE* ftpStatusMarker();
 

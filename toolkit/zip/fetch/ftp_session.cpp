@@ -80,29 +80,23 @@ std::string anonymousPassword()
     return (name.substr(0, 255) + '@' + host).substr(0, 511);
 }
 
-int sendUser(fetch_conn* connection, fetch_url& url, fetch_url const* proxy)
+template <std::size_t Size>
+void fillIn(char (&field)[Size], std::string const& setting, std::string const& otherwise)
 {
-    if (!*url.user)
-        _fetch_netrc_auth(&url);
-    std::string user = *url.user ? url.user : fetchSetting("FTP_LOGIN");
-    if (user.empty())
-        user = "anonymous";
+    if (!*field)
+        std::snprintf(field, Size, "%s", (setting.empty() ? otherwise : setting).c_str());
+}
+
+int sendUser(fetch_conn* connection, fetch_url const& url, fetch_url const* proxy)
+{
     if (!proxy)
-        return _ftp_cmd(connection, "USER %s", user.c_str());
+        return _ftp_cmd(connection, "USER %s", url.user);
     if (url.port == _fetch_default_port(url.scheme))
-        return _ftp_cmd(connection, "USER %s@%s", user.c_str(), url.host);
-    return _ftp_cmd(connection, "USER %s@%s@%d", user.c_str(), url.host, url.port);
+        return _ftp_cmd(connection, "USER %s@%s", url.user, url.host);
+    return _ftp_cmd(connection, "USER %s@%s@%d", url.user, url.host, url.port);
 }
 
-int sendPassword(fetch_conn* connection, fetch_url const& url)
-{
-    if (*url.password)
-        return _ftp_cmd(connection, "PASS %s", url.password);
-    std::string const setting = fetchSetting("FTP_PASSWORD");
-    return _ftp_cmd(connection, "PASS %s", setting.empty() ? anonymousPassword().c_str() : setting.c_str());
-}
-
-FetchConnection logIn(fetch_url& url, fetch_url const* proxy, char const* flags)
+FetchConnection logIn(fetch_url const& url, fetch_url const* proxy, char const* flags)
 {
     fetch_url const& server = proxy ? *proxy : url;
     FetchConnection connection(_fetch_connect(server.host, server.port, AF_INET, hasFlag(flags, 'v')));
@@ -112,7 +106,7 @@ FetchConnection logIn(fetch_url& url, fetch_url const* proxy, char const* flags)
     if (reply == 220)
         reply = sendUser(connection.get(), url, proxy);
     if (reply == 331)
-        reply = sendPassword(connection.get(), url);
+        reply = _ftp_cmd(connection.get(), "PASS %s", url.password);
     if (reply == 230)
         reply = _ftp_cmd(connection.get(), "TYPE I");
     if (reply == 200)
@@ -157,16 +151,18 @@ void keep(FetchConnection const& connection, FetchUrl url)
     session = {FetchConnection(_fetch_ref(connection.get())), std::move(url), ""};
 }
 
-FetchConnection openSession(fetch_url& url, fetch_url const* proxy, char const* flags)
+FetchConnection openSession(fetch_url const& url, fetch_url const* proxy, char const* flags)
 {
+    FetchUrl server = copyOf(url);
+    if (!server)
+        return nullptr;
+    completeFtpLogin(*server, true);
     Session& session = cachedSession();
-    if (canReuse(session, url))
+    if (canReuse(session, *server))
         return FetchConnection(_fetch_ref(session.connection.get()));
-    // The login may fill in what .netrc has, and the next request comes without that again.
-    FetchUrl asked = copyOf(url);
-    FetchConnection connection = asked ? logIn(url, proxy, flags) : nullptr;
+    FetchConnection connection = logIn(*server, proxy, flags);
     if (connection)
-        keep(connection, std::move(asked));
+        keep(connection, std::move(server));
     return connection;
 }
 
@@ -282,11 +278,20 @@ FILE* request(fetch_url& url, std::string_view operation, fetch_url_stat* stat, 
     if (!enterFolder(connection.get(), document, operation == "STOR" || operation == "APPE"))
         return nullptr;
     std::string const file = document.substr(document.rfind('/') + 1);
-    // Many servers know neither of the commands, and a new file has no size yet.
-    if (stat && !askStat(connection.get(), file.c_str(), *stat) && fetchLastErrCode != fetchErrorProtocol &&
-        fetchLastErrCode != fetchErrorUnavailable)
-        return nullptr;
-    if (operation == "STAT")
+    bool const onlyStat = operation == "STAT";
+    fetch_url_stat unwanted;
+    if (!stat && onlyStat)
+        stat = &unwanted;
+    if (stat && !askStat(connection.get(), file.c_str(), *stat)) {
+        // Many servers know neither of the commands, and a new file has no size yet.
+        if (fetchLastErrCode != fetchErrorProtocol && fetchLastErrCode != fetchErrorUnavailable)
+            return nullptr;
+        // A folder has none either.
+        if (onlyStat && fetchLastErrCode == fetchErrorUnavailable &&
+            !enterFolder(connection.get(), document + '/', false))
+            return nullptr;
+    }
+    if (onlyStat)
         return ftpStatusMarker();
     return openFtpTransfer(std::move(connection), operation.data(), file.c_str(), url.offset, flags);
 }
@@ -332,6 +337,15 @@ int _ftp_cmd(fetch_conn* connection, char const* format, ...)
     ::explicit_bzero(command, length);
     std::free(command);
     return sent == 0 ? _ftp_chkerr(connection) : -1;
+}
+
+void completeFtpLogin(fetch_url& url, bool mayUseSettings)
+{
+    auto const setting = [&](char const* name) { return mayUseSettings ? fetchSetting(name) : ""; };
+    if (!*url.user)
+        _fetch_netrc_auth(&url);
+    fillIn(url.user, setting("FTP_LOGIN"), "anonymous");
+    fillIn(url.password, setting("FTP_PASSWORD"), anonymousPassword());
 }
 
 FILE* ftpStatusMarker()

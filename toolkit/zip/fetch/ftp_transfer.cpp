@@ -211,7 +211,7 @@ private:
     sockaddr_in server_{};
     bool isKnown_;
     Descriptor socket_{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
-    FetchDeadline deadline_;
+    FetchDeadline deadline_{control_->limit};
 };
 
 bool isPassive(char const* flags)

@@ -5,6 +5,7 @@
 #include "zip/fetch/connection.h"
 
 #include <optional>
+#include <span>
 
 // Frees the proxy's record, and gives the caller's URL the offset and length that the server granted.
 BRIMCORE_FUNCTION FILE* _http_request(fetch_url* url, char const* method, fetch_url_stat* stat, fetch_url* proxy,
@@ -15,6 +16,9 @@ BRIMCORE_FUNCTION int _http_basic_auth(fetch_conn* connection, char const* name,
                                        char const* password);
 // From a setting "basic:realm:user:password"; any other sends nothing.
 BRIMCORE_FUNCTION int _http_authorize(fetch_conn* connection, char const* name, char const* setting);
+
+// Several threads may do this at once, unlike everything else here. The limit must outlive the stream.
+FILE* postWithin(FetchLimit const& limit, fetch_url& url, char const* header, std::span<unsigned char const> body);
 
 // What a reply's body comes as.
 struct HttpBody {

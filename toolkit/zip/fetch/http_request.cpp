@@ -56,6 +56,7 @@ struct Request {
     std::uint32_t bodySize;
     void const* body;
     bool verbose;
+    FetchLimit const* limit = nullptr;
 };
 
 std::string_view trimmed(std::string_view line)
@@ -306,7 +307,7 @@ FetchConnection connectFor(Request const& request, fetch_url const& url)
         return nullptr;
     }
     fetch_url const& server = throughProxy ? *request.proxy : url;
-    FetchConnection connection(_fetch_connect(server.host, server.port, AF_INET, request.verbose));
+    FetchConnection connection(connectWithin(request.limit, server.host, server.port, AF_INET, request.verbose));
     if (connection && isSameText(server.scheme, "https") && _fetch_ssl(connection.get(), request.verbose) != 0) {
         errno = EACCES;
         _fetch_syserr();
@@ -391,8 +392,11 @@ public:
             }
             bool const isRead = std::strcmp(request_.method, "GET") == 0;
             if (!request_.proxy && std::strcmp(current_->scheme, "ftp") == 0 &&
-                (isRead || std::strcmp(request_.method, "HEAD") == 0))
+                (isRead || std::strcmp(request_.method, "HEAD") == 0)) {
+                if (current_ != &url_)
+                    completeFtpLogin(*current_, false);
                 return _ftp_request(current_, isRead ? "RETR" : "STAT", stat_, nullptr, flags_);
+            }
             FILE* stream = nullptr;
             if (attempt(stream, status) != Next::otherAttempt)
                 return stream;
@@ -492,6 +496,18 @@ FILE* _http_request(fetch_url* url, char const* method, fetch_url_stat* stat, fe
             Request const request{
                 method, hasFlag(flags, 'd') ? nullptr : proxy, header, bodySize, body, hasFlag(flags, 'v')};
             return Exchange(request, *url, stat, flags).run();
+        },
+        nullptr);
+}
+
+FILE* postWithin(FetchLimit const& limit, fetch_url& url, char const* header, std::span<unsigned char const> body)
+{
+    return fetchGuarded(
+        [&] {
+            FetchUrl const proxy(_http_get_proxy(nullptr));
+            Request const request{"POST",      proxy.get(), header, static_cast<std::uint32_t>(body.size()),
+                                  body.data(), false,       &limit};
+            return Exchange(request, url, nullptr, nullptr).run();
         },
         nullptr);
 }

@@ -72,6 +72,10 @@ inline constexpr unsigned short ofHeader[] = {zip64, unicodePath, unicodeComment
 
 } // namespace ZipExtraField
 
+// The version that made an entry has the system in its upper byte.
+inline constexpr unsigned short zipMadeOnUnix = 0x0300;
+inline constexpr unsigned short zipMadeOnMac = 0x1300;
+
 inline constexpr unsigned int zipLocalSignature = 0x04034b50;
 inline constexpr unsigned int zipCentralSignature = 0x02014b50;
 inline constexpr unsigned int zipDescriptorSignature = 0x08074b50;

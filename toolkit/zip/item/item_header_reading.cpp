@@ -1,3 +1,4 @@
+#include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/little_endian.h"
 
@@ -164,10 +165,10 @@ void ZipArchiveItem::loadData(Bytes name, Bytes comment)
     comment_ = ZuString();
     bool const hasPath = loadUnicodeText(findExtraField(ZipExtraField::unicodePath), name, name_);
     bool const hasComment = loadUnicodeText(findExtraField(ZipExtraField::unicodeComment), comment, comment_);
-    bool const marked = generalFlags_ & ZipGeneralFlag::utf8;
+    bool const isNative = (generalFlags_ & ZipGeneralFlag::utf8) || isMadeOnUnix();
     auto const decode = [&](Bytes text) {
-        return marked ? ZuString(std::wstring_view(wideFromNative({characters(text), text.size()})))
-                      : ZuString(characters(text), text.size(), zuCodePageDos);
+        return isNative ? ZuString(std::wstring_view(wideFromNative({characters(text), text.size()})))
+                        : ZuString(characters(text), text.size(), zuCodePageDos);
     };
     if (!hasPath && !name.empty())
         name_ = decode(name);
@@ -178,7 +179,17 @@ void ZipArchiveItem::loadData(Bytes name, Bytes comment)
     for (unsigned short const id : ZipExtraField::ofHeader)
         extraLength_ = zuDelExtraField(extraData_.bytes(), id, extraLength_, 2);
     resetFlags();
+    if (flags_ & ZuItemFlag::authenticated)
+        forgetSignatureChecks({extraData_.bytes(), extraLength_});
     flags_ = (flags_ & ~ZuItemFlag::link) | (isLink() != ZU_LINK_NONE ? ZuItemFlag::link : 0);
+}
+
+// Names are bytes there, in whatever encoding. Local headers don't say where they were made, but have fields that do.
+bool ZipArchiveItem::isMadeOnUnix() const
+{
+    unsigned int const system = versionMadeBy_ & 0xFF00;
+    return system == zipMadeOnUnix || system == zipMadeOnMac || findExtraField(ZipExtraField::infoZipUnix1).data() ||
+           findExtraField(ZipExtraField::infoZipUnix2).data() || findExtraField(ZipExtraField::infoZipUnix3).data();
 }
 
 // It only holds what had no room in the header.

@@ -63,13 +63,14 @@ ZipArchiveItem::StoredTexts ZipArchiveItem::getStoredTexts()
     ZuString path;
     getFullName(path, nullptr, true);
     StoredTexts texts{nativeFromWide(path.view()), nativeFromWide(comment_.view()),
-                      !hasForeignBytes(path.view()) && !hasForeignBytes(comment_.view())};
+                      hasForeignBytes(path.view()) || hasForeignBytes(comment_.view()) ? StoredTexts::anyBytes
+                                                                                       : StoredTexts::utf8};
     if (texts.comment.size() <= zipLongestText)
         return texts;
     std::optional<std::string> name = zipDosText(path.view()), comment = zipDosText(comment_.view());
     if (!name || !comment)
         throw ZuException(ZuStatus::invalidArgument);
-    return {*std::move(name), *std::move(comment), false};
+    return {*std::move(name), *std::move(comment), StoredTexts::dos};
 }
 
 // UTF-8 is marked as such unless the text is plain ASCII. Unmarked it must stay where it isn't valid: tools that
@@ -78,7 +79,7 @@ void ZipArchiveItem::markTextEncoding(StoredTexts const& texts, unsigned int cod
 {
     bool const marked = codePage == zuCodePageUtf8 || (generalFlags_ & ZipGeneralFlag::utf8) || !isAscii(texts.name) ||
                         !isAscii(texts.comment);
-    setGeneralFlags(marked && texts.isUtf8 ? ZipGeneralFlag::utf8 : 0, ZipGeneralFlag::utf8);
+    setGeneralFlags(marked && texts.encoding == StoredTexts::utf8 ? ZipGeneralFlag::utf8 : 0, ZipGeneralFlag::utf8);
 }
 
 unsigned short ZipArchiveItem::getZip64Size(bool central, unsigned int addend, unsigned int headerFlags) const
@@ -288,6 +289,11 @@ unsigned int ZipArchiveItem::getCentralHeaderSize(HeaderInfo& info, unsigned sho
 {
     resolvePending();
     StoredTexts texts = getStoredTexts();
+    // The system tells other tools how to read the bytes, and whether the data can be a link's target.
+    if (texts.encoding == StoredTexts::dos)
+        versionMadeBy_ &= 0xFF;
+    else if (texts.encoding == StoredTexts::anyBytes || (size_ != 0 && isLink() == ZU_LINK_SYMBOLIC))
+        versionMadeBy_ = zipMadeOnUnix | (versionMadeBy_ & 0xFF);
     info = HeaderInfo{.name = std::move(texts.name),
                       .comment = std::move(texts.comment),
                       .extra = {},
@@ -328,16 +334,7 @@ unsigned char* ZipArchiveItem::writeCentralHeader(unsigned char* to, HeaderInfo 
 
     unsigned char* const extra = to;
     to = storeBytes(to, info.extra);
-    // How far a signature was checked is not for others to believe.
-    unsigned int remaining = info.extra.size(), size = 0;
-    unsigned short id = 0;
-    for (unsigned char const* block = extra;
-         unsigned char const* const data = zuParseExtraField(block, id, size, remaining, 2);) {
-        if (id == ZipExtraField::signature && size >= 2)
-            extra[data + 1 - extra] = 0;
-        block = data + size;
-        remaining -= size;
-    }
+    forgetSignatureChecks({extra, info.extra.size()});
     to = storeBytes(to, info.comment);
 
     constexpr unsigned int states = 0xF;

@@ -106,6 +106,7 @@ unsigned int ZipArchiveItem::addSignature(ZuCertificate* certificate, unsigned s
     return count + 1;
 }
 
+// An older one by the same signer gives way, since it didn't hold for the data.
 void ZipArchiveItem::appendSignature(ZuSession* session, ZuCertificate* signer, ZuHash* hash, bool blank)
 {
     CAVMethod record;
@@ -118,21 +119,36 @@ void ZipArchiveItem::appendSignature(ZuSession* session, ZuCertificate* signer, 
     ZuBuffer field;
     unsigned int const capacity = record.sizeMax(0);
     unsigned int const used = record.save(field.allocate(capacity), capacity, 0);
+    while (auto const older = findSignature(signer, record.hashAlgorithm, 0))
+        cutSignature(*older);
     appendExtraField(ZipExtraField::signature, field.bytes(), used);
+}
+
+std::optional<unsigned int> ZipArchiveItem::findSignature(ZuCertificate* certificate, unsigned short hashAlgorithm,
+                                                          unsigned short check)
+{
+    CertificateID const wanted = certificate ? identify(certificate) : CertificateID();
+    unsigned int index = 0;
+    for (SignatureFields fields(extra()); fields.next(); ++index) {
+        CAVMethod record;
+        if (fields.load(record) && record.hashAlgorithm == hashAlgorithm && (fields.getData()[1] & check) == check &&
+            (!certificate || isSigner(record, wanted)))
+            return index;
+    }
+    return {};
 }
 
 bool ZipArchiveItem::isSignedBy(ZuCertificate* certificate, unsigned short hashAlgorithm)
 {
-    CertificateID const wanted = certificate ? identify(certificate) : CertificateID();
-    for (SignatureFields fields(extra()); fields.next();) {
-        CAVMethod record;
-        if (fields.load(record) && record.hashAlgorithm == hashAlgorithm && (!certificate || isSigner(record, wanted)))
-            return true;
-    }
-    return false;
+    return findSignature(certificate, hashAlgorithm, 0).has_value();
 }
 
-void ZipArchiveItem::removeSignature(unsigned int index)
+bool ZipArchiveItem::isGenuineBy(ZuCertificate* certificate, unsigned short hashAlgorithm)
+{
+    return findSignature(certificate, hashAlgorithm, ZipSignatureCheck::good).has_value();
+}
+
+void ZipArchiveItem::cutSignature(unsigned int index)
 {
     constexpr unsigned int fieldHeader = 4;
 
@@ -145,6 +161,13 @@ void ZipArchiveItem::removeSignature(unsigned int index)
     unsigned char const* const behind = fields.getData().data() + fields.getData().size();
     std::copy(behind, static_cast<unsigned char const*>(extraData_.bytes()) + extraLength_, block);
     extraLength_ -= behind - block;
+}
+
+void ZipArchiveItem::removeSignature(unsigned int index)
+{
+    if (index >= getSignatureCount())
+        return;
+    cutSignature(index);
     resetFlags();
     flags_ |= ZipItemFlag::changed;
 }

@@ -52,11 +52,12 @@ bool isDevice(unsigned int attributes)
     return type == 0x2 || type == 0x6;
 }
 
-// Cut to 16 bits, a large number would name somebody else. The system itself says "nobody" then.
+// Cut to 16 bits, a large number would name somebody else. The system itself leaves a file's owner as it is for this.
+constexpr std::uint16_t noOwner = 0xFFFF;
+
 std::uint16_t shortId(unsigned int id)
 {
-    constexpr std::uint16_t nobody = 65534;
-    return id > UINT16_MAX ? nobody : id;
+    return std::min<unsigned int>(id, noOwner);
 }
 
 // What follows the fixed fields of the Unix field: a link's target, or a device's numbers.
@@ -187,10 +188,12 @@ bool ZipArchiveItem::getExtraUnix(unsigned int wanted, ZuStat& stat)
         stat.setAccessDate(secondsAt(field, 0));
     if (wanted & ZuStatField::modifyDate)
         stat.setModifyDate(secondsAt(field, 4));
-    if (wanted & ZuStatField::userId)
-        stat.setUserID(loadLittleEndian<std::uint16_t>(field.data() + 8));
-    if (wanted & ZuStatField::groupId)
-        stat.setGroupID(loadLittleEndian<std::uint16_t>(field.data() + 10));
+    auto const user = loadLittleEndian<std::uint16_t>(field.data() + 8);
+    auto const group = loadLittleEndian<std::uint16_t>(field.data() + 10);
+    if ((wanted & ZuStatField::userId) && user != noOwner)
+        stat.setUserID(user);
+    if ((wanted & ZuStatField::groupId) && group != noOwner)
+        stat.setGroupID(group);
     Bytes const variable = field.subspan(unixSize);
     if (wanted & ZuStatField::linkCount)
         stat.setLinkCount(variable.empty() ? 0 : attributes > 0xFFFF && (attributes & hardLinkMark) ? 2 : 1);

@@ -56,6 +56,15 @@ private:
     std::span<unsigned char const> data_;
 };
 
+// How far a signature was checked is not for others to believe, neither as we tell it nor as they do.
+inline void forgetSignatureChecks(std::span<unsigned char> extra)
+{
+    for (SignatureFields fields(extra); fields.next();) {
+        if (fields.getData().size() > 1)
+            extra[fields.getData().data() + 1 - extra.data()] = 0;
+    }
+}
+
 // Without a store there is nobody.
 inline ZuPtr<ZuCertificate> findSigner(ZuCertificateStore* store, CertificateID const& signer)
 {

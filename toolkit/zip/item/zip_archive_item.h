@@ -14,6 +14,7 @@
 #include <Brimcore/foundation/hash_stream.h>
 #include <Brimcore/zip/zip_archive_item.h>
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -191,6 +192,8 @@ public:
     // How the check of a readable signature ended, in bits of ZipSignatureCheck. This never reaches a file.
     void setSignatureCheck(unsigned int index, unsigned short result);
     bool isSignedBy(ZuCertificate* certificate, unsigned short hashAlgorithm) override;
+    // The same of signatures that the data belonged to when they were last read.
+    bool isGenuineBy(ZuCertificate* certificate, unsigned short hashAlgorithm);
     void removeSignature(unsigned int index) override;
     void clearSignatureList() override;
 
@@ -204,7 +207,7 @@ private:
     struct StoredTexts {
         std::string name;
         std::string comment;
-        bool isUtf8;
+        enum { utf8, anyBytes, dos } encoding;
     };
     // 104 when the directory has no room for them.
     StoredTexts getStoredTexts();
@@ -222,10 +225,15 @@ private:
     void loadZip64(std::span<unsigned char const> field);
     bool loadUnicodeText(std::span<unsigned char const> field, std::span<unsigned char const> raw, ZuString& text);
     void becomeFolderIfEmpty();
+    bool isMadeOnUnix() const;
     void setExtra(std::span<unsigned char const> extra);
     std::span<unsigned char const> extra() const { return extraData_.span().first(extraLength_); }
     void adoptExtra(unsigned char* block, unsigned int length);
     void markChanged(unsigned short fieldId);
+    // The first with these bits of ZipSignatureCheck; anybody's without a certificate.
+    std::optional<unsigned int> findSignature(ZuCertificate* certificate, unsigned short hashAlgorithm,
+                                              unsigned short check);
+    void cutSignature(unsigned int index);
     void resolvePending();
 
     // The central header's place; while names are masked, the number that stands for the name.

@@ -5,26 +5,39 @@
 
 #include <Brimcore/crypto/base_certificate.h>
 
+void ZipExtractArchive::setChangeCheck(std::function<bool()> isChanged)
+{
+    if (innerArchive_)
+        innerArchive_->setChangeCheck(isChanged);
+    isChanged_ = std::move(isChanged);
+}
+
+unsigned int ZipExtractArchive::getSignatureState() const
+{
+    return isChanged_ && isChanged_() ? 0 : signatureEngine_->getState();
+}
+
 unsigned short ZipExtractArchive::getAuthMethod()
 {
     if (innerArchive_)
         return innerArchive_->getAuthMethod();
-    return (signatureEngine_->getState() & ZipSignatureState::directorySigned) ? ZipAuthMethod::signDirectory : 0;
+    return (getSignatureState() & ZipSignatureState::directorySigned) ? ZipAuthMethod::signDirectory : 0;
 }
 
 unsigned char ZipExtractArchive::getZuDSInfo(ZuCertificate** signer)
 {
     if (innerArchive_)
         return innerArchive_->getZuDSInfo(signer);
+    unsigned int const state = getSignatureState();
     if (signer)
-        *signer = signatureEngine_->getSigner();
-    return (signatureEngine_->getState() & ZipSignatureState::verified) != 0;
+        *signer = state ? signatureEngine_->getSigner() : nullptr;
+    return (state & ZipSignatureState::verified) != 0;
 }
 
 void ZipExtractArchive::reportZuDSStatus(ZuArchiveContext* context)
 {
     ArchiveContext* const own = ownContext(context);
-    if (!own || !signatureEngine_ || !(signatureEngine_->getState() & ZipSignatureState::directorySigned))
+    if (!own || !signatureEngine_ || !(getSignatureState() & ZipSignatureState::directorySigned))
         return;
     if (innerArchive_)
         innerArchive_->reportZuDSStatus(context);
@@ -69,7 +82,7 @@ ZuPtr<ZuCertificate> ZipExtractArchive::getSignature(unsigned int index, unsigne
 
     if (innerArchive_)
         return innerArchive_->getSignature(index, hashAlgorithm, status);
-    unsigned int const state = signatureEngine_->getState();
+    unsigned int const state = getSignatureState();
     if (hashAlgorithm)
         *hashAlgorithm = signatureEngine_->getSignatureMethod().hashAlgorithm;
     if (status) {

@@ -12,6 +12,7 @@
 #include <Brimcore/crypto/crypto_method.h>
 #include <Brimcore/zip/zip_extract_archive.h>
 
+#include <functional>
 #include <optional>
 
 namespace ZipExtractFlag {
@@ -77,6 +78,7 @@ public:
     unsigned short getAuthMethod() override;
     unsigned char getZuDSInfo(ZuCertificate** signer) override;
     void reportZuDSStatus(ZuArchiveContext* context) override;
+    void setChangeCheck(std::function<bool()> isChanged) override;
     ZuPtr<ZuCertificateStore> getCertificateStore() override;
     void addCertificate(ZuCertificate* certificate) override;
     ZuPtr<ZuCertificateStore> getRecipientList() override;
@@ -145,6 +147,8 @@ private:
     void openInnerArchive(ZuArchiveContext* context);
 
     // extractor_signatures.cpp
+    // What ZipSignatureState tells of the directory's signature; 0 when the archive isn't any more what was signed.
+    unsigned int getSignatureState() const;
     void hashHeadersFrom(std::span<unsigned char const> first, HashStream& headers);
     void verifyDirectory(ArchiveContext* context, HashStream& headers, ZuStream* plain, ZuDate* date);
 
@@ -173,4 +177,5 @@ private:
     ZipCentralExtraData extraData_;
     ZuPtr<ZuCryptoMethod> centralMethod_;
     ZuPtr<LocalHeaderSource> localHeaders_;
+    std::function<bool()> isChanged_;
 };

@@ -42,7 +42,7 @@ struct HeaderForm {
 constexpr HeaderForm localForm{26, 22, 2}, centralForm{42, 24, 3};
 
 // The header behind its signature, which stays in the stream. Empty when the archive ends in it.
-ZuPtr<ZuStream> headerAhead(BufferedStream& stream, HeaderForm const& form)
+std::span<unsigned char const> headerAhead(BufferedStream& stream, HeaderForm const& form)
 {
     std::span<unsigned char const> header = stream.lookAhead(form.size);
     if (header.size() < form.size)
@@ -51,9 +51,7 @@ ZuPtr<ZuStream> headerAhead(BufferedStream& stream, HeaderForm const& form)
     for (unsigned int i = 0; i < form.textCount; ++i)
         size += loadLittleEndian<std::uint16_t>(header.data() + form.lengths + 2 * i);
     header = stream.lookAhead(size);
-    if (header.size() < size)
-        return {};
-    return MemoryStream::create(const_cast<unsigned char*>(header.data()), size);
+    return header.size() < size ? std::span<unsigned char const>() : header.first(size);
 }
 
 } // namespace
@@ -128,9 +126,11 @@ void ZipLocalExtractArchive::loadRecords(ArchiveContext* context, BufferedStream
         }
         bool const isLocal = signature == zipLocalSignature;
         HeaderForm const& form = isLocal ? localForm : centralForm;
-        ZuPtr<ZuStream> const header = headerAhead(stream, form);
-        if (!header)
+        std::span<unsigned char const> const bytes = headerAhead(stream, form);
+        if (bytes.empty())
             continue;
+        countHeader(bytes.size(), stream);
+        ZuPtr<ZuStream> const header = MemoryStream::create(const_cast<unsigned char*>(bytes.data()), bytes.size());
         if (isLocal)
             loadLocal(context, header, stream);
         else
@@ -138,6 +138,17 @@ void ZipLocalExtractArchive::loadRecords(ArchiveContext* context, BufferedStream
         if (!(creationFlags_ & skipsData))
             stream.skip(form.size);
     }
+}
+
+// Headers of real archives lie side by side, and only what looks like one may lie in another. If all could, a small
+// file would have gigabytes of names.
+void ZipLocalExtractArchive::countHeader(std::size_t size, BufferedStream& stream)
+{
+    constexpr unsigned long long lookalikes = 1 << 20;
+
+    headerBytes_ += size;
+    if (headerBytes_ > earlierVolumes_ + stream.tell() + size + lookalikes)
+        throw ZuException(ZuStatus::damagedLocalHeader);
 }
 
 void ZipLocalExtractArchive::loadLocal(ArchiveContext* context, ZuStream* header, BufferedStream& stream)

@@ -26,6 +26,7 @@ private:
 
     void loadVolumes(ArchiveContext* context);
     void loadRecords(ArchiveContext* context, BufferedStream& stream);
+    void countHeader(std::size_t size, BufferedStream& stream);
     // The stream stands behind the header's signature.
     void loadLocal(ArchiveContext* context, ZuStream* header, BufferedStream& stream);
     void loadCentral(ZuStream* header, BufferedStream& stream);
@@ -35,6 +36,8 @@ private:
     // The bytes of the volumes that have been read.
     unsigned long long earlierVolumes_ = 0;
     unsigned long long itemCounter_ = 0;
+    // With their texts.
+    unsigned long long headerBytes_ = 0;
     // By where their data begin: those whose descriptor hasn't been met.
     std::unordered_map<unsigned long long, ZuPtr<ZipArchiveItem>> openItems_;
     // Those that a central header describes, too.

@@ -59,10 +59,10 @@ void putSequence(unsigned char*& to, std::size_t content)
 
 ZuPtr<ZipEvidenceRecord> ZipEvidenceRecord::create(ZuSession* session, unsigned int hashAlgorithm,
                                                    ZuBuffer const& digest, wchar_t const* url, char const* policy,
-                                                   unsigned int spare, unsigned int seconds)
+                                                   FetchLimit const& limit)
 {
     auto const record = makeObject<ZipEvidenceRecord>(session);
-    record->timestamps_.push_back(ZipTimestamp::create(session, hashAlgorithm, digest, url, policy, spare, seconds));
+    record->timestamps_.push_back(ZipTimestamp::create(session, hashAlgorithm, digest, url, policy, limit));
     record->version_ = record->timestamps_.front()->getVersion();
     record->status_ = record->timestamps_.front()->getStatus();
     return record;
@@ -144,15 +144,15 @@ ZuBuffer const& ZipEvidenceRecord::encode()
     return encoding_;
 }
 
-void ZipEvidenceRecord::update(unsigned int hashAlgorithm, wchar_t const* url, char const* policy, unsigned int spare,
-                               unsigned int seconds)
+void ZipEvidenceRecord::update(unsigned int hashAlgorithm, wchar_t const* url, char const* policy,
+                               FetchLimit const& limit)
 {
     if (!url || timestamps_.empty() || std::ranges::any_of(timestamps_, [&](auto const& timestamp) {
             return timestamp->getHashAlgID() != hashAlgorithm;
         }))
         throw ZuException(ZuStatus::invalidArgument);
     ZuBuffer const digest = digestOf(session_, hashAlgorithm, timestamps_.back()->getEncoding());
-    timestamps_.push_back(ZipTimestamp::create(session_, hashAlgorithm, digest, url, policy, spare, seconds));
+    timestamps_.push_back(ZipTimestamp::create(session_, hashAlgorithm, digest, url, policy, limit));
     encoding_.release();
 }
 

@@ -11,7 +11,7 @@ class ZipEvidenceRecord : public ZuCounted<ZuZipEvidenceRecord> {
 public:
     // With a first time-stamp over digest, requested as ZipTimestamp does it.
     static ZuPtr<ZipEvidenceRecord> create(ZuSession* session, unsigned int hashAlgorithm, ZuBuffer const& digest,
-                                           wchar_t const* url, char const* policy, unsigned int, unsigned int seconds);
+                                           wchar_t const* url, char const* policy, FetchLimit const& limit);
     static ZuPtr<ZipEvidenceRecord> create(ZuSession* session, ZuBuffer const& der);
 
     explicit ZipEvidenceRecord(ZuSession* session) : session_(session) {}
@@ -26,7 +26,7 @@ public:
     void setStatus(unsigned int status) { status_ = status; }
     ZuBuffer const& encode();
     // Renews the proof by a time-stamp over the last one. The digest algorithm stays that of the chain.
-    void update(unsigned int hashAlgorithm, wchar_t const* url, char const* policy, unsigned int, unsigned int seconds);
+    void update(unsigned int hashAlgorithm, wchar_t const* url, char const* policy, FetchLimit const& limit);
     // Each time-stamp is judged at the time of the next one, the last at date: the chain outlives the certificates of
     // its first authorities.
     bool verify(unsigned int hashAlgorithm, ZuBuffer const& digest, ZuDate date);

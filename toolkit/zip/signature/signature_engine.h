@@ -94,10 +94,10 @@ public:
     // Certificates of an archive that this one replaces, by the id of the extra field that holds them.
     void addStore(unsigned short id, ZuCertificateStore* store);
     // Signs the hash of the central headers and writes the records; answers their size. Failures to sign or to get a
-    // time-stamp are only reported, failures to write are thrown.
+    // time-stamp are only reported, failures to write are thrown, and so is it when a listener cancels.
     unsigned int signCentral(ArchiveContext* context, ZuArchiveRootFolder* root, ZuHashStream* hashes,
                              ZuStream* stream);
-    // 0, or 5 when no time-stamp was got.
+    // 0, or 5 when no time-stamp was got. The listeners are asked while the authority lets us wait.
     unsigned int requestTimeStamp(ArchiveContext* context, ZuArchiveRootFolder* root, CAVMethod& method,
                                   wchar_t const* url, bool renew);
     unsigned int saveCentralDS(ArchiveContext* context, ZuStream* stream);

@@ -1,4 +1,5 @@
 #include "archive/archive_context.h"
+#include "crypto/certificates/x509_certificate.h"
 #include "crypto/provider/algorithm_table.h"
 #include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
@@ -38,14 +39,6 @@ std::span<unsigned char const> findField(ZipCentralExtraData& extraData, unsigne
     unsigned char const* const data =
         zuGetExtraFieldData(id, size, extraData.getExtraData(), extraData.getExtraSize(), sizeWidth);
     return data ? std::span(data, size) : std::span<unsigned char const>();
-}
-
-bool isValidAt(ZuCertificate& certificate, ZuDate date)
-{
-    ZuDate from, until;
-    certificate.getDate(from, ZuCertificateInfo::validFrom);
-    certificate.getDate(until, ZuCertificateInfo::validUntil);
-    return from <= date && date <= until;
 }
 
 } // namespace
@@ -253,9 +246,10 @@ unsigned int ZipDS::verifyEvidenceRecord(ArchiveContext* context, ZuDate* date)
     }
 
     unsigned int result = proven ? ZuSignatureResult::good : ZuSignatureResult::notProven;
+    auto* const certificate = interfaceOf<BaseCertOpenSSL>(static_cast<ZuCertificate*>(authority));
     if (state_ & itemUnsigned)
         result = ZuSignatureResult::itemNotSigned;
-    else if (authority && !isValidAt(*authority, judgedAt))
+    else if (certificate && !certificate->isValidAt(judgedAt))
         result = ZuSignatureResult::authorityExpired;
     if (evidenceRecord_)
         evidenceRecord_->setStatus(result);

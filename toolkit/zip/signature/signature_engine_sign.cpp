@@ -1,5 +1,6 @@
 #include "archive/archive_context.h"
 #include "foundation/values/record_fields.h"
+#include "zip/fetch/connection.h"
 #include "zip/item/signature_fields.h"
 #include "zip/signature/digest_identifier.h"
 #include "zip/signature/signature_engine.h"
@@ -16,8 +17,8 @@ using namespace ZipSignatureState;
 
 namespace {
 
-// Of a request for a time-stamp.
-constexpr unsigned int timeLimit = 120;
+// An authority usually answers within a second.
+constexpr std::chrono::seconds timeLimit(120);
 
 // The address as it may be shown.
 std::wstring withoutPassword(std::wstring_view url)
@@ -183,7 +184,8 @@ unsigned int ZipDS::signCentral(ArchiveContext* context, ZuArchiveRootFolder* ro
             throw ZuException(ZuStatus::cancelled);
         signHash(context, root, hashes);
     } catch (ZuException const& failure) {
-        if (end(failure.getStatus()) == ZuStatus::cancelled)
+        // Whoever cancels wants no archive, and not one without the signature that it announces.
+        if (end(failure.getStatus()) == ZuStatus::cancelled || failure.getStatus() == ZuStatus::cancelled)
             throw;
         return 0;
     } catch (std::exception const&) {
@@ -214,6 +216,19 @@ unsigned int ZipDS::requestTimeStamp(ArchiveContext* context, ZuArchiveRootFolde
                        ZuStatus::cancelled)
         throw ZuException(ZuStatus::cancelled);
 
+    // No exception may pass through the fetch client.
+    std::exception_ptr ended;
+    auto const goesOn = [&] {
+        try {
+            if (context)
+                throwIfCancelled(
+                    context->notifyProgress(root, nullptr, ZU_PROGRESS_REQUEST_TIMESTAMP, shown.c_str(), 0, 0));
+        } catch (...) {
+            ended = std::current_exception();
+        }
+        return !ended;
+    };
+    FetchLimit const limit{std::chrono::steady_clock::now() + timeLimit, goesOn};
     unsigned int result = ZuSignatureResult::good;
     if (!renew) {
         evidenceRecord_ = {};
@@ -224,11 +239,11 @@ unsigned int ZipDS::requestTimeStamp(ArchiveContext* context, ZuArchiveRootFolde
         ZuPtr<ZipEvidenceRecord> record;
         if (renew) {
             record = ZipEvidenceRecord::create(session_, evidenceRecord_->encode());
-            record->update(method.hashAlgorithm, url, nullptr, 0, timeLimit);
+            record->update(method.hashAlgorithm, url, nullptr, limit);
         } else {
             ZuBuffer const digest =
                 digestOf(context ? context->getSession() : session_, method.hashAlgorithm, method.data);
-            record = ZipEvidenceRecord::create(session_, method.hashAlgorithm, digest, url, nullptr, 0, timeLimit);
+            record = ZipEvidenceRecord::create(session_, method.hashAlgorithm, digest, url, nullptr, limit);
         }
         if (record->getTimestamp(record->getTimestampCount() - 1)->getStatus() != ZuTimestampStatus::verified)
             throw ZuException(ZuSignatureResult::badTimestamp);
@@ -240,6 +255,8 @@ unsigned int ZipDS::requestTimeStamp(ArchiveContext* context, ZuArchiveRootFolde
     if (context && context->notifyProgressEnd(root, nullptr, ZU_PROGRESS_REQUEST_TIMESTAMP, shown.c_str(), result) ==
                        ZuStatus::cancelled)
         throw ZuException(ZuStatus::cancelled);
+    if (ended)
+        std::rethrow_exception(ended);
     return result;
 }
 

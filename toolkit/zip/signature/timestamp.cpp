@@ -170,10 +170,7 @@ unsigned short ZipTimestamp::judge(unsigned int hashAlgorithm, ZuBuffer const& d
         return ZuTimestampStatus::unknownVersion;
     if (hashAlgorithm != token_.hashAlgorithm || !std::ranges::equal(digest.span(), token_.imprint.span()))
         return ZuTimestampStatus::otherDigest;
-    ZuDate from, until;
-    token_.signer->getDate(from, ZuCertificateInfo::validFrom);
-    token_.signer->getDate(until, ZuCertificateInfo::validUntil);
-    if (std::min(date, token_.time) < from || std::max(date, token_.time) > until)
+    if (!token_.signer->isValidAt(date) || !token_.signer->isValidAt(token_.time))
         return ZuTimestampStatus::outsideValidity;
     Pkcs7Ptr const message = decodePkcs7Message(token_.encoding.span());
     if (!isToken(message.get()))

@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include "crypto/certificates/x509_certificate.h"
+
 #include <Brimcore/archive/session.h>
 #include <Brimcore/crypto/certificate_store.h>
 #include <Brimcore/zip/timestamp.h>
@@ -11,12 +13,14 @@
 #include <string>
 #include <vector>
 
+struct FetchLimit;
+
 class ZipTimestamp : public ZuCounted<ZuZipTimestamp> {
 public:
-    // Asks the authority at url for a time-stamp over digest; a policy may be null. Seconds limit the exchange. A token
-    // that doesn't verify is answered all the same: its status tells.
+    // Asks the authority at url for a time-stamp over digest; a policy may be null. A token that doesn't verify is
+    // answered all the same: its status tells.
     static ZuPtr<ZipTimestamp> create(ZuSession* session, unsigned int hashAlgorithm, ZuBuffer const& digest,
-                                      wchar_t const* url, char const* policy, unsigned int, unsigned int seconds);
+                                      wchar_t const* url, char const* policy, FetchLimit const& limit);
     // From a token that an archive holds. What is no token at all gives an empty time-stamp.
     static ZuPtr<ZipTimestamp> create(ZuSession* session, unsigned char const* der, unsigned int size);
 
@@ -57,7 +61,7 @@ private:
         ZuBuffer nonce;
         std::vector<ZuString> authorityNames;
         std::string policy;
-        ZuPtr<ZuCertificate> signer;
+        ZuPtr<BaseCertOpenSSL> signer;
         // What the token brings along; the signer finds its issuers there.
         ZuPtr<ZuCertificateStore> certificates;
         ZuBuffer encoding;

@@ -1,7 +1,6 @@
-#include "crypto/certificates/keychain_certificate.h"
 #include "crypto/platform/pkcs7_message.h"
 #include "crypto/provider/openssl_binding.h"
-#include "zip/fetch/connection.h"
+#include "zip/fetch/http.h"
 #include "zip/signature/digest_identifier.h"
 #include "zip/signature/timestamp.h"
 
@@ -9,9 +8,6 @@
 #include <Brimcore/zip/signature_results.h>
 
 #include <openssl/ts.h>
-
-#include <algorithm>
-#include <mutex>
 
 namespace {
 
@@ -56,21 +52,6 @@ void setPolicy(TS_REQ* request, char const* policy)
     require(TS_REQ_set_policy_id(request, identifier.get()));
 }
 
-// For as long as a request lasts.
-class TimeLimit {
-public:
-    explicit TimeLimit(unsigned int seconds) : before_(fetchTimeout)
-    {
-        // The host's own limit stays.
-        if (before_ == 0)
-            fetchTimeout = static_cast<int>(seconds);
-    }
-    ~TimeLimit() { fetchTimeout = before_; }
-
-private:
-    int const before_;
-};
-
 ZuBuffer readAnswer(FILE* stream)
 {
     // A token with all its certificates takes a few thousand bytes.
@@ -86,18 +67,12 @@ ZuBuffer readAnswer(FILE* stream)
 }
 
 // Empty when the authority can't be reached or refuses to answer.
-ZuBuffer getResponse(wchar_t const* url, unsigned int seconds, ZuBuffer const& request)
+ZuBuffer getResponse(wchar_t const* url, FetchLimit const& limit, ZuBuffer const& request)
 {
-    // The fetch client serves one thread, and two archives may be saved at once.
-    static std::mutex mutex;
-    std::lock_guard const lock(mutex);
     FetchUrl const address(fetchParseURL(nativeFromWide(url).c_str()));
     if (!address)
         return {};
-    TimeLimit const limit(seconds);
-    fetch_url_stat stat{};
-    File const answer(fetchGetHTTP(address.get(), &stat, "", "Content-Type: application/timestamp-query",
-                                   request.size(), request.bytes()));
+    File const answer(postWithin(limit, *address, "Content-Type: application/timestamp-query", request.span()));
     return answer ? readAnswer(answer.get()) : ZuBuffer();
 }
 
@@ -116,14 +91,14 @@ bool isAnswerTo(ZuBuffer const& requestDer, TS_RESP* response)
 } // namespace
 
 ZuPtr<ZipTimestamp> ZipTimestamp::create(ZuSession* session, unsigned int hashAlgorithm, ZuBuffer const& digest,
-                                         wchar_t const* url, char const* policy, unsigned int, unsigned int seconds)
+                                         wchar_t const* url, char const* policy, FetchLimit const& limit)
 {
     auto* const provider = interfaceOf<CryptoProvider>(session);
     if (!provider || !url)
         throw ZuException(ZuStatus::invalidArgument);
     ZuBuffer nonce;
     ZuBuffer const request = createRequest(provider, hashAlgorithm, digest, policy, nonce);
-    ZuBuffer const response = getResponse(url, seconds, request);
+    ZuBuffer const response = getResponse(url, limit, request);
     if (response.size() == 0)
         throw ZuException(ZuSignatureResult::badTimestamp);
     auto const timestamp = makeObject<ZipTimestamp>(session);
@@ -164,8 +139,7 @@ void ZipTimestamp::takeResponse(ZuBuffer const& request, ZuBuffer const& answer)
         throw ZuException(ZuSignatureResult::badTimestamp);
     decode(encodeDer(token, i2d_PKCS7).span());
     GENERAL_NAME* const authority = TS_TST_INFO_get_tsa(TS_RESP_get_tst_info(response.get()));
-    auto* const signer = interfaceOf<BaseCertOpenSSL>(static_cast<ZuCertificate*>(token_.signer));
-    if (authority && signer && !ZU_check_signer_name(authority, signer->getX509()))
+    if (authority && token_.signer && !ZU_check_signer_name(authority, token_.signer->getX509()))
         throw ZuException(ZuSignatureResult::badTimestamp);
 }
 

@@ -202,9 +202,10 @@ ZuArchiveItem* ZipCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractAr
         options = itemOptions_;
     if (source->getArchiveType() != ZU_ARCHIVE_ZIP) {
         ZuStat itemStat;
-        if (!stat)
-            item->getStat(itemStat, 0, nullptr);
-        return addForeignItem(context, *source, *item, stat ? *stat : itemStat, folder, options);
+        item->getStat(itemStat, 0, nullptr);
+        if (stat)
+            itemStat.copy(*stat);
+        return addForeignItem(context, *source, *item, itemStat, folder, options);
     }
     auto* const sourceItem = interfaceOf<ZipArchiveItem>(item);
     if (!sourceItem || !interfaceOf<ZuZipExtractArchive>(source))
@@ -286,8 +287,8 @@ void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourc
                                  ZipCreateItemData& data)
 {
     ZipArchiveItem& item = *data.item;
-    unsigned short wanted =
-        getCopyOptions(*sourceItem, *options) | (data.encryptCopy ? ZuItemOption::encryptCopies : 0);
+    data.original = sourceItem;
+    unsigned short wanted = getCopyOptions(*options) | (data.encryptCopy ? ZuItemOption::encryptCopies : 0);
     if ((wanted & ZuItemOption::signCopies) && !(wanted & ZuItemOption::keepSignatures))
         item.delExtraField(ZipExtraField::signature);
     // Nothing to decode; what is there is padding.
@@ -367,15 +368,11 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
     });
 }
 
-// Where each item must be signed, one that is needs no other signature.
-unsigned short ZipCreateArchive::getCopyOptions(ZipArchiveItem& sourceItem, ZuItemOptions& options) const
+// Where each item must be signed, one that is needs no other signature. But only its data tell whether it is.
+unsigned short ZipCreateArchive::getCopyOptions(ZuItemOptions& options) const
 {
     unsigned short const wanted = options.getOptionFlags();
-    if (!signsEverything())
-        return wanted;
-    if (sourceItem.isSignedBy(nullptr, signatureEngine_->getSignatureMethod().hashAlgorithm))
-        return wanted & ~ZuItemOption::signCopies;
-    return wanted | ZuItemOption::signCopies | ZuItemOption::keepSignatures;
+    return signsEverything() ? wanted | ZuItemOption::signCopies | ZuItemOption::keepSignatures : wanted;
 }
 
 // Reads the data only to sign them; damaged ones are refused.
@@ -385,7 +382,8 @@ void ZipCreateArchive::signCopy(ZuExtractArchive& source, ZipArchiveItem& source
     if (data.item->getFlags() & ZuItemFlag::folder)
         return;
     setupHash(nullptr, &options, data);
-    if (!data.signRequests.empty() && sourceItem.getSize() != 0) {
+    if (!data.signRequests.empty() &&
+        (sourceItem.getSize() != 0 || (sourceItem.getFlags() & ZuItemFlag::authenticated))) {
         requireContext(data);
         ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
         progress->reset(data.hashStream, data.item, ZU_PROGRESS_HASH, sourceItem.getSize(), nullptr);

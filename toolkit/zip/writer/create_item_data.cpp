@@ -8,7 +8,6 @@ void ZipCreateItemData::releaseStreams()
     if (compressStream)
         compressStream->letGo();
     compressStream = nullptr;
-    collected = nullptr;
     encryptStream = nullptr;
     buffer = nullptr;
     bufferLoan = nullptr;
@@ -40,4 +39,5 @@ void ZipCreateItemData::clear()
     reported = false;
     start.reset();
     item = nullptr;
+    original = nullptr;
 }

@@ -20,6 +20,8 @@
 struct ZipSignRequest {
     unsigned short hashAlgorithm;
     ZuPtr<ZuCertificate> signer;
+    // A signature by somebody else would do.
+    bool anySigner;
 };
 
 class ZipCreateItemData : public ZuCounted<ZuObject> {
@@ -33,8 +35,6 @@ public:
     // Of an item whose data the caller writes.
     ItemInput input;
     ZuPtr<CompressStream> compressStream;
-    // The data for a codec that wants all of them at once.
-    ZuPtr<ZuStream> collected;
     ZuPtr<HashStream> hashStream;
     // Between the codec and the output. It is closed before sizes and headers are written: the last block comes then.
     ZuPtr<ZuStream> encryptStream;
@@ -43,6 +43,8 @@ public:
     // Gives the buffer back to whom it belongs, when it is dropped.
     ZuPtr<ZuObject> bufferLoan;
     ZuPtr<ZipArchiveItem> item;
+    // Of a copy, the item that its data come from.
+    ZuPtr<ZipArchiveItem> original;
     ZipArchiveItem::HeaderInfo headerInfo;
 
     ZuPtr<ZuCryptoMethod> cryptoMethod;

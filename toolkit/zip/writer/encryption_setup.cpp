@@ -1,7 +1,6 @@
 #include "archive/session/session.h"
 #include "codecs/zip_cipher/encrypt_stream.h"
 #include "crypto/strong_encryption/crypto_method.h"
-#include "zip/crypto/crypto_method_cache.h"
 #include "zip/crypto/transform_stream_with_hash.h"
 #include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
@@ -88,33 +87,34 @@ void ZipCreateArchive::setEncryptMethod(ZuItemOptions* options, ZipCreateItemDat
 
 // Items with the same demands share a method, so that the listener is asked once. What a listener answered holds for
 // whoever asks again; recipients that the caller named must be the same ones.
-ZuPtr<ZuCryptoMethod> ZipCreateArchive::findEncryption(unsigned int algorithm, unsigned int keyBits, unsigned int flags,
-                                                       ZuCertificateStore* recipients, bool anyRecipients)
+ZuPtr<CryptoMethodCache> ZipCreateArchive::findEncryption(unsigned int algorithm, unsigned int keyBits,
+                                                          unsigned int flags, ZuCertificateStore* recipients,
+                                                          bool asksListener)
 {
     auto const objects = encryptMethodCache_->getObjects();
     for (auto object = objects.rbegin(); object != objects.rend(); ++object) {
         auto* const entry = dynamic_cast<CryptoMethodCache*>(static_cast<ZuObject*>(*object));
-        if (!entry || (!anyRecipients && entry->getRecipients() != recipients))
+        if (!entry || (entry->getRecipients() != recipients && !(asksListener && entry->isAnswered())))
             continue;
         ZuPtr<ZuCryptoAlg> const used = entry->getMethod()->getAlgorithm();
         bool const sameFlags =
             (entry->getMethod()->getFlags() & 0xFFFF) == flags || entry->getRequestedFlags() == flags;
         if (used->id() == algorithm && used->length() == keyBits && sameFlags)
-            return entry->getMethod();
+            return entry;
     }
     return {};
 }
 
-ZuPtr<ZuCryptoMethod> ZipCreateArchive::makeEncryption(ArchiveContext* context, unsigned int algorithm,
-                                                       unsigned int keyBits, unsigned int flags,
-                                                       ZuCertificateStore* recipients, ZipCreateItemData& data)
+ZuPtr<CryptoMethodCache> ZipCreateArchive::makeEncryption(ArchiveContext* context, unsigned int algorithm,
+                                                          unsigned int keyBits, unsigned int flags,
+                                                          ZuCertificateStore* recipients, ZipCreateItemData& data)
 {
     constexpr unsigned int recipientsOfKey = 1;
 
-    Secret secret;
-    if (context && context->getPasswordListener())
-        secret = askForSecret(context, algorithm << 16 | (flags & secretKinds), true, data);
-    else if (flags & ZuEncryptFlag::certificates)
+    Secret secret = askForSecret(context, algorithm << 16 | (flags & secretKinds), true, data);
+    bool const isAnswered = secret.password.size() != 0 || hasCertificate(secret.recipients);
+    // Who declines to give a password doesn't ask for clear text.
+    if (!isAnswered)
         secret.recipients = recipients;
     unsigned int const kinds = (hasCertificate(secret.recipients) ? ZuEncryptFlag::certificates : 0) |
                                (secret.password.size() != 0 ? ZuEncryptFlag::password : 0);
@@ -128,17 +128,29 @@ ZuPtr<ZuCryptoMethod> ZipCreateArchive::makeEncryption(ArchiveContext* context, 
     bool const byPassword = method->status(nullptr) == ZuStatus::passwordNeeded;
     if (method->deriveKey(byPassword ? secret.password.bytes() : nullptr, byPassword ? secret.password.size() : 0) != 0)
         throw ZuException(ZuStatus::cipherFailed);
-    if (data.item) {
-        ZuPtr<CryptoMethodCache> const entry = makeObject<CryptoMethodCache>(method, secret.recipients, flags);
-        encryptMethodCache_->push_back(entry);
-    } else {
-        centralMethod_ = method;
-        if (context)
-            context->setObject(ContextObject::centralMethod, method);
-        if (kinds & ZuEncryptFlag::certificates)
-            setCertificateStore(ZipExtraField::recipients, secret.recipients);
-    }
-    return method;
+    return makeObject<CryptoMethodCache>(method, secret.recipients, flags, isAnswered);
+}
+
+void ZipCreateArchive::takeCentralMethod(ZuObject* encryption)
+{
+    centralMethod_ = interfaceOf<ZuCryptoMethod>(encryption);
+    if (auto* const recipients = interfaceOf<ZuCertificateStore>(encryption); hasCertificate(recipients))
+        setCertificateStore(ZipExtraField::recipients, recipients);
+}
+
+ZuPtr<CryptoMethodCache> ZipCreateArchive::chooseEncryption(ArchiveContext* context, unsigned int algorithm,
+                                                            unsigned int keyBits, unsigned int flags,
+                                                            ZuCertificateStore* recipients, ZipCreateItemData& data)
+{
+    if (!(flags & ZuEncryptFlag::certificates))
+        recipients = nullptr;
+    bool const asksListener = context && context->getPasswordListener();
+    if (ZuPtr<CryptoMethodCache> known = findEncryption(algorithm, keyBits, flags, recipients, asksListener))
+        return known;
+    ZuPtr<CryptoMethodCache> made = makeEncryption(context, algorithm, keyBits, flags, recipients, data);
+    if (made && data.item)
+        encryptMethodCache_->push_back(made);
+    return made;
 }
 
 bool ZipCreateArchive::setupStrongEncryption(ArchiveContext* context, ZU_ENCRYPT_METHOD algorithm, unsigned int keyBits,
@@ -147,14 +159,18 @@ bool ZipCreateArchive::setupStrongEncryption(ArchiveContext* context, ZU_ENCRYPT
 {
     if (!encryptMethodCache_)
         encryptMethodCache_ = sharedObject<ObjectVector>(context, ContextObject::encryptMethods);
-    bool const asksListener = context && context->getPasswordListener();
     ZuPtr<ZuCryptoMethod> method = centralMethod_;
     if (!method) {
-        bool const named = !asksListener && (flags & ZuEncryptFlag::certificates);
-        method = findEncryption(algorithm, keyBits, flags, named ? recipients : nullptr, asksListener);
+        ZuPtr<CryptoMethodCache> const chosen = chooseEncryption(context, algorithm, keyBits, flags, recipients, data);
+        if (chosen)
+            method = chosen->getMethod();
+        if (chosen && !data.item) {
+            takeCentralMethod(chosen);
+            // For the next archive.
+            if (context)
+                context->setObject(ContextObject::centralMethod, chosen);
+        }
     }
-    if (!method)
-        method = makeEncryption(context, algorithm, keyBits, flags, recipients, data);
     if (!method) {
         if (data.item)
             data.item->setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);

@@ -1,4 +1,3 @@
-#include "foundation/streams/temp_buffer_stream.h"
 #include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
@@ -45,10 +44,14 @@ void setVersion(ZipArchiveItem& item, bool zip64)
         item.setVersion(zip64Version);
 }
 
-// Null for codecs that take the data as they come.
-ZuCompressStreamCopyFrom* pullingCodec(ZipCreateItemData const& data)
+// Whoever reads the archive front to back finds the end of LZMA data by their mark, unless the size comes before them.
+ZuCompressMethod withEndMark(ZuCompressMethod method)
 {
-    return interfaceOf<ZuCompressStreamCopyFrom>(static_cast<CompressStream*>(data.compressStream));
+    constexpr unsigned short noEndMark = 1;
+
+    if (method.getMethodID() == ZU_METHOD_LZMA)
+        method.setOptions(method.getOptions() & ~noEndMark);
+    return method;
 }
 
 } // namespace
@@ -125,9 +128,10 @@ void ZipCreateArchive::writeOpenHeader(ZipCreateItemData& data)
     item.setSize(size);
 }
 
-void ZipCreateArchive::openItem(ZuCompressMethod const& method, Output output, unsigned long long limit,
+void ZipCreateArchive::openItem(ZuCompressMethod const& wanted, Output output, unsigned long long limit,
                                 ZipCreateItemData& data)
 {
+    ZuCompressMethod const method = output == Output::streamed ? withEndMark(wanted) : wanted;
     data.item->setCompressMethod(method);
     if (output == Output::buffered)
         openBuffer(data);
@@ -143,14 +147,14 @@ void ZipCreateArchive::openItem(ZuCompressMethod const& method, Output output, u
     if (limit != zuCopyAll)
         target = makeObject<GrowthLimit>(target, limit);
     data.compressStream = getCompressStream(target, method);
-    if (pullingCodec(data))
-        data.collected = TempBufferStream::create(archiveOptions_->getTempPath(), smallItem);
+    unsigned long long const size = data.item->getSize();
+    data.compressStream->expectData(size == 0 && !data.sizeKnown ? zuCopyAll : size);
 }
 
 bool ZipCreateArchive::moveData(Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data)
 try {
     bool const stored = data.compressStream->getCompressMethodID() == ZU_METHOD_STORE;
-    setupHash(codecInput(data), options, data);
+    setupHash(data.compressStream, options, data);
     ZuPtr<ZuStream> const translated = getTranslateStream(data.context, data.hashStream, options);
     ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
     progress->reset(translated, data.item, stored ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS, data.item->getSize(),
@@ -180,18 +184,8 @@ void ZipCreateArchive::writeData(ZuCompressMethod method, Feed const& feed, ZuIt
     finishItem(output, data);
 }
 
-ZuStream* ZipCreateArchive::codecInput(ZipCreateItemData const& data)
-{
-    return data.collected ? static_cast<ZuStream*>(data.collected) : static_cast<CompressStream*>(data.compressStream);
-}
-
 void ZipCreateArchive::closeStreams(ZipCreateItemData& data)
 {
-    if (data.collected) {
-        unsigned long long const size = data.collected->seek(0, ZU_SEEK_END);
-        data.collected->seek(0, ZU_SEEK_BEGIN);
-        pullingCodec(data)->copyFrom(data.collected, size, nullptr, nullptr);
-    }
     data.compressStream->close();
     if (data.encryptStream)
         data.encryptStream->close();

@@ -10,6 +10,15 @@ namespace {
 constexpr unsigned short signItem = 0x02;
 constexpr unsigned short blankSignatures = 0x80;
 
+// A copied item may bring signatures along. Where they hold for its data, or are only meant to keep room, nobody has to
+// sign twice.
+bool isSigned(ZipSignRequest const& request, ZipCreateItemData const& data)
+{
+    ZuCertificate* const signer = request.anySigner ? nullptr : &*request.signer;
+    return data.item->isSignedBy(signer, request.hashAlgorithm) &&
+           (data.zeroSignatures || (data.original && data.original->isGenuineBy(signer, request.hashAlgorithm)));
+}
+
 } // namespace
 
 bool ZipCreateArchive::signsEverything() const
@@ -24,7 +33,6 @@ void ZipCreateArchive::setupHash(ZuStream* stream, ZuItemOptions* options, ZipCr
     requestSignatures(*options, data);
 }
 
-// A copied item may bring signatures along. They hold for its data as before, so nobody has to sign twice.
 void ZipCreateArchive::requestSignatures(ZuItemOptions& options, ZipCreateItemData& data)
 {
     data.signRequests.clear();
@@ -32,9 +40,7 @@ void ZipCreateArchive::requestSignatures(ZuItemOptions& options, ZipCreateItemDa
     auto const request = [&](ZuSignatureList& signers, unsigned int index, bool anySigner) {
         unsigned short hashAlgorithm = 0;
         ZuPtr<ZuCertificate> const signer = signers.getSignature(index, &hashAlgorithm, nullptr);
-        if (data.item->isSignedBy(anySigner ? nullptr : &*signer, hashAlgorithm))
-            return;
-        data.signRequests.push_back({hashAlgorithm, signer});
+        data.signRequests.push_back({hashAlgorithm, signer, anySigner});
         try {
             data.hashStream->addHash(ConcurrentHash::create(session_, hashAlgorithm));
         } catch (ZuException const&) {
@@ -74,7 +80,8 @@ unsigned int ZipCreateArchive::signHash(ZipCreateItemData& data)
                                                                       status) == ZuStatus::cancelled;
         };
         try {
-            sign(request, data);
+            if (!isSigned(request, data))
+                sign(request, data);
             ++made;
         } catch (ZuException const& failure) {
             if (endsTheItem(failure.getStatus()))

@@ -5,6 +5,8 @@
 #include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
+#include <Brimcore/foundation/text_conversion.h>
+
 namespace {
 
 void addFinderInformation(ZipArchiveItem* item, wchar_t const* path, ZuStream* source)
@@ -212,11 +214,27 @@ void ZipCreateArchive::setupEmptyItem(ZuItemOptions* options, ZipCreateItemData&
     saveHash(data);
 }
 
-void ZipCreateArchive::saveItem(ZuCompressMethod method, Feed const& feed, bool canRepeat, ZuItemOptions* options,
+// Other tools look for the target of a symbolic link where a file has its data.
+ZipCreateArchive::Feed ZipCreateArchive::feedOfLink(ZipCreateItemData& data)
+{
+    ZuString path;
+    data.item->getLinkInfo(path);
+    std::string const target = nativeFromWide(path.view());
+    data.item->setSize(target.size());
+    data.sizeKnown = true;
+    return [target](ZuStream* output) { output->write(target.data(), target.size()); };
+}
+
+void ZipCreateArchive::saveItem(ZuCompressMethod method, Feed feed, bool canRepeat, ZuItemOptions* options,
                                 ZipCreateItemData& data)
 {
     constexpr unsigned short keepCompressed = 0x0100;
 
+    if (data.item->isLink() == ZU_LINK_SYMBOLIC) {
+        feed = feedOfLink(data);
+        method = ZuCompressMethod(ZU_METHOD_STORE);
+        canRepeat = true;
+    }
     beginItem(data);
     data.item->setOptions(options);
     if (!feed) {
@@ -261,7 +279,7 @@ ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
         pendingOutput_ = chooseOutput(data);
         ZuCompressMethod const method = getCompressMethod(stat, options);
         openItem(method, pendingOutput_, zuCopyAll, data);
-        setupHash(codecInput(data), options, data);
+        setupHash(data.compressStream, options, data);
         ZuPtr<ProgressStream> const progress = ProgressStream::create(context, this);
         ZU_PROGRESS const kind = method.getMethodID() == ZU_METHOD_STORE ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS;
         progress->reset(getTranslateStream(context, data.hashStream, options), data.item, kind, data.item->getSize(),

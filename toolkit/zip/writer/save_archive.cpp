@@ -56,7 +56,7 @@ void ZipCreateArchive::saveProgramSettings(ZuSfxEngine& engine, ZuSfxOptions& se
 void ZipCreateArchive::setupDirectoryEncryption(ZuArchiveContext* context)
 {
     ZuPtr<ZuObject> const given = context ? context->getObject(ContextObject::centralMethod) : ZuPtr<ZuObject>();
-    centralMethod_ = interfaceOf<ZuCryptoMethod>(static_cast<ZuObject*>(given));
+    takeCentralMethod(given);
     unsigned int keyBits = 0, flags = 0;
     ZU_ENCRYPT_METHOD const algorithm = archiveOptions_->getEncryptMethod(&keyBits, &flags);
     if (!centralMethod_) {

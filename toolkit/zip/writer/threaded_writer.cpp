@@ -73,5 +73,10 @@ ZuPtr<ZuExtractArchive> ZipCreateArchiveMT::save(ZuArchiveContext* context)
         abort(context);
         throw ZuException(status);
     }
+    {
+        // Some hold hundreds of megabytes.
+        std::lock_guard const lock(codecsMutex_);
+        codecs_.clear();
+    }
     return ZipCreateArchive::save(context);
 }

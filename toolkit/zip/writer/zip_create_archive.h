@@ -6,6 +6,7 @@
 
 #include "archive/create_archive.h"
 #include "archive/progress_stream.h"
+#include "zip/crypto/crypto_method_cache.h"
 #include "zip/crypto/object_vector.h"
 #include "zip/records/central_dir_end.h"
 #include "zip/records/central_extra_data.h"
@@ -135,12 +136,11 @@ protected:
     // Writes the data once, or a second time as they are when compressing made them larger.
     void writeData(ZuCompressMethod method, Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
     // The codec writes into a chain that ends at output. Beyond limit compressed bytes it isn't worth to go on.
-    void openItem(ZuCompressMethod const& method, Output output, unsigned long long limit, ZipCreateItemData& data);
+    void openItem(ZuCompressMethod const& wanted, Output output, unsigned long long limit, ZipCreateItemData& data);
     void reserveLocalHeader(ZipCreateItemData& data);
     void writeOpenHeader(ZipCreateItemData& data);
     // False when the data turned out larger than before and may still be stored.
     bool moveData(Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
-    static ZuStream* codecInput(ZipCreateItemData const& data);
     void closeStreams(ZipCreateItemData& data);
     void finishItem(Output output, ZipCreateItemData& data);
     void takeBackData(ZipCreateItemData& data);
@@ -153,7 +153,7 @@ protected:
     // item_hashes.cpp
     void setupHash(ZuStream* stream, ZuItemOptions* options, ZipCreateItemData& data);
     void saveHash(ZipCreateItemData& data);
-    // Makes the signatures that setupHash listed; answers how many.
+    // Makes those of the signatures that setupHash listed that the item doesn't have yet; answers how many it has.
     unsigned int signHash(ZipCreateItemData& data);
 
     // encryption_setup.cpp
@@ -171,10 +171,10 @@ private:
     // item_pipeline.cpp
     // Begins where the stream stands, each time.
     static Feed feedOf(ZuStream* source);
+    static Feed feedOfLink(ZipCreateItemData& data);
     static bool canRepeat(ZuStream& source);
     // An empty feed leaves an item without data.
-    void saveItem(ZuCompressMethod method, Feed const& feed, bool canRepeat, ZuItemOptions* options,
-                  ZipCreateItemData& data);
+    void saveItem(ZuCompressMethod method, Feed feed, bool canRepeat, ZuItemOptions* options, ZipCreateItemData& data);
 
     // encryption_setup.cpp
     bool encryptsNewItems(ZuItemOptions& options) const;
@@ -183,11 +183,17 @@ private:
     bool setupStrongEncryption(ArchiveContext* context, ZU_ENCRYPT_METHOD algorithm, unsigned int keyBits,
                                unsigned int flags, ZuCertificateStore* recipients, ZipCreateItemData& data);
     Secret askForSecret(ArchiveContext* context, unsigned int wanted, bool storeToo, ZipCreateItemData& data);
-    ZuPtr<ZuCryptoMethod> findEncryption(unsigned int algorithm, unsigned int keyBits, unsigned int flags,
-                                         ZuCertificateStore* recipients, bool anyRecipients);
-    // Empty when there is no secret to encrypt with.
-    ZuPtr<ZuCryptoMethod> makeEncryption(ArchiveContext* context, unsigned int algorithm, unsigned int keyBits,
-                                         unsigned int flags, ZuCertificateStore* recipients, ZipCreateItemData& data);
+    // Both answer empty when there is no secret to encrypt with.
+    ZuPtr<CryptoMethodCache> chooseEncryption(ArchiveContext* context, unsigned int algorithm, unsigned int keyBits,
+                                              unsigned int flags, ZuCertificateStore* recipients,
+                                              ZipCreateItemData& data);
+    ZuPtr<CryptoMethodCache> makeEncryption(ArchiveContext* context, unsigned int algorithm, unsigned int keyBits,
+                                            unsigned int flags, ZuCertificateStore* recipients,
+                                            ZipCreateItemData& data);
+    ZuPtr<CryptoMethodCache> findEncryption(unsigned int algorithm, unsigned int keyBits, unsigned int flags,
+                                            ZuCertificateStore* recipients, bool asksListener);
+    // With the recipients that come with it; null is none.
+    void takeCentralMethod(ZuObject* encryption);
     void markEncrypted(ZuCryptoMethod& method, ZipArchiveItem& item);
     void setupEntryKey(ZuCryptoMethod& method, ZipCreateItemData& data);
 
@@ -198,7 +204,7 @@ private:
                    ZipCreateItemData& data);
     void copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                    ZipCreateItemData& data);
-    unsigned short getCopyOptions(ZipArchiveItem& sourceItem, ZuItemOptions& options) const;
+    unsigned short getCopyOptions(ZuItemOptions& options) const;
     void signCopy(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZuItemOptions& options,
                   ZipCreateItemData& data);
     void keepCertificates(ZuExtractArchive& source);
