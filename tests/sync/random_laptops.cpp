@@ -321,7 +321,7 @@ std::string RandomLaptops::complaint() const
     std::string text;
     for (int const laptop : {0, 1}) {
         for (auto const& [saved, files] : texts_)
-            if (!holds(world, laptop, saved))
+            if (std::ranges::none_of(world.plain[laptop], [&](auto const& item) { return item.second == saved; }))
                 text += saved + " is lost on laptop " + std::to_string(laptop) + '\n';
         if (!hosts_[laptop].pair()->isOk())
             text += "a pair has given up\n";
@@ -354,15 +354,6 @@ std::string RandomLaptops::complaint() const
                         (isFolder(name) ? content : containers_[laptop]->unpack(content)) + '\n';
         }
     return text;
-}
-
-// A conflict can leave it in the encrypted tree alone.
-bool RandomLaptops::holds(World const& world, int laptop, std::string const& text) const
-{
-    return std::ranges::any_of(world.plain[laptop], [&](auto const& item) { return item.second == text; }) ||
-           std::ranges::any_of(world.containers[laptop], [&](auto const& item) {
-               return !isFolder(item.first) && containers_[laptop]->unpack(item.second) == text;
-           });
 }
 
 // After a conflict each tree of a laptop keeps its own version, and gets the other one beside it, under a name that the

@@ -66,7 +66,6 @@ private:
     bool mayUse(World const& world, int laptop, std::string const& name) const;
 
     std::string complaint() const;
-    bool holds(World const& world, int laptop, std::string const& text) const;
     static std::set<std::string> conflicts(World const& world, int laptop);
 
     std::mt19937 random_;
