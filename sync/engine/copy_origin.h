@@ -38,6 +38,7 @@ private:
     std::wstring const path_;
     std::time_t const began_;
     ItemVersion const version_;
+    std::optional<std::uint32_t> checkSum_; // of a plain file
     std::wstring const hash_;
 };
 
