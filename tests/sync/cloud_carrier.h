@@ -51,6 +51,7 @@ private:
     bool renameAt(int laptop, std::string const& name);
     void keepBoth(std::string const& name);
     void fetch(int to, std::string const& name);
+    void makeFolder(int laptop, std::string const& name);
     void goOn(Download& download);
 
     bool hasChanged(int laptop, std::string const& name) const;

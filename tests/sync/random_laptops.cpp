@@ -7,6 +7,7 @@
 #include <log4cplus/loggingmacros.h>
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace Daxel {
@@ -140,8 +141,8 @@ bool RandomLaptops::areEnginesDone() const
     World const world = look();
     for (int const laptop : {0, 1})
         for (ItemTree const* const tree : {&world.plain[laptop], &world.containers[laptop]})
-            for (auto const& item : withoutConflicts(world, *tree))
-                if (!isCarried(world, laptop, item.first))
+            for (auto const& item : *tree)
+                if (!isCarried(world, laptop, item.first) && !conflicts(world, laptop).contains(item.first))
                     return false;
     return true;
 }
@@ -320,7 +321,7 @@ std::string RandomLaptops::complaint() const
     std::string text;
     for (int const laptop : {0, 1}) {
         for (auto const& [saved, files] : texts_)
-            if (!holds(world, laptop, saved))
+            if (std::ranges::none_of(world.plain[laptop], [&](auto const& item) { return item.second == saved; }))
                 text += saved + " is lost on laptop " + std::to_string(laptop) + '\n';
         if (!hosts_[laptop].pair()->isOk())
             text += "a pair has given up\n";
@@ -337,7 +338,12 @@ std::string RandomLaptops::complaint() const
             for (auto const& [name, content] : world.plain[laptop])
                 if (!isFolder(name) && !texts_.contains(content))
                     text += content + " has come back on laptop " + std::to_string(laptop) + '\n';
-    if (withoutConflicts(world, world.plain[0]) != withoutConflicts(world, world.plain[1]))
+    ItemTree trees[] = {world.plain[0], world.plain[1]};
+    for (int const laptop : {0, 1})
+        for (std::string const& name : conflicts(world, laptop))
+            for (ItemTree& tree : trees)
+                tree.erase(name);
+    if (trees[0] != trees[1])
         text += "the laptops differ\n";
     if (!text.empty())
         for (int const laptop : {0, 1}) {
@@ -350,26 +356,21 @@ std::string RandomLaptops::complaint() const
     return text;
 }
 
-// A conflict can leave it in the encrypted tree alone.
-bool RandomLaptops::holds(World const& world, int laptop, std::string const& text) const
+// After a conflict each tree of a laptop keeps its own version, and gets the other one beside it, under a name that the
+// other tree lacks.
+std::set<std::string> RandomLaptops::conflicts(World const& world, int laptop)
 {
-    return std::ranges::any_of(world.plain[laptop], [&](auto const& item) { return item.second == text; }) ||
-           std::ranges::any_of(world.containers[laptop], [&](auto const& item) {
-               return !isFolder(item.first) && containers_[laptop]->unpack(item.second) == text;
-           });
-}
-
-// After a conflict each tree of a laptop keeps its own version, and gets the other one beside it.
-ItemTree RandomLaptops::withoutConflicts(World const& world, ItemTree tree)
-{
-    for (ItemTree const* const each : {&world.plain[0], &world.plain[1], &world.containers[0], &world.containers[1]})
-        for (auto const& item : *each)
-            if (std::size_t const end = item.first.find(".daxel_conflict"); end != item.first.npos) {
-                std::string const original = item.first.substr(0, item.first.rfind('.', end - 1));
-                tree.erase(item.first);
-                tree.erase(original.substr(0, original.rfind(".daxel")));
-            }
-    return tree;
+    ItemTree const &plain = world.plain[laptop], &containers = world.containers[laptop];
+    std::set<std::string> names;
+    for (auto const& [tree, other] : {std::pair(&plain, &containers), {&containers, &plain}})
+        for (auto const& item : *tree) {
+            std::size_t const end = item.first.find(".daxel_conflict");
+            if (end == item.first.npos || other->contains(item.first))
+                continue;
+            std::string const original = item.first.substr(0, item.first.rfind('.', end - 1));
+            names.insert({item.first, original.substr(0, original.rfind(".daxel"))});
+        }
+    return names;
 }
 
 } // namespace Daxel

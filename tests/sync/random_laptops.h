@@ -18,6 +18,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <set>
 #include <string>
 
 namespace Daxel {
@@ -65,8 +66,7 @@ private:
     bool mayUse(World const& world, int laptop, std::string const& name) const;
 
     std::string complaint() const;
-    bool holds(World const& world, int laptop, std::string const& text) const;
-    static ItemTree withoutConflicts(World const& world, ItemTree tree);
+    static std::set<std::string> conflicts(World const& world, int laptop);
 
     std::mt19937 random_;
     TemporaryFolder const folder_{"/dev/shm"};
