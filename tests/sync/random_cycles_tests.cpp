@@ -4,9 +4,7 @@
 #include "random_users.h"
 #include "support/clock.h"
 
-#include <boost/system/system_error.hpp>
 #include <gtest/gtest.h>
-#include <log4cplus/logger.h>
 
 #include <algorithm>
 #include <ranges>

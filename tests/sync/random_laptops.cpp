@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 namespace Daxel {
 
@@ -252,11 +251,7 @@ void RandomLaptops::clear(World const& world, int laptop, std::string const& nam
 
 std::string RandomLaptops::pick(ItemTree const& tree, bool wantsFolder)
 {
-    std::vector<std::string> names;
-    for (auto const& item : tree)
-        if (isFolder(item.first) == wantsFolder)
-            names.push_back(item.first);
-    return names.empty() ? std::string() : names[random(static_cast<int>(names.size()))];
+    return pickOne(tree, wantsFolder, [this](int below) { return random(below); });
 }
 
 // Few names, so that they meet again.

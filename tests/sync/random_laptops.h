@@ -8,11 +8,10 @@
 #pragma once
 
 #include "cloud_carrier.h"
+#include "helpers/temporary_folder.h"
 #include "random_containers.h"
 #include "random_host.h"
 #include "random_trees.h"
-
-#include "helpers/temporary_folder.h"
 
 #include <chrono>
 #include <map>
@@ -55,7 +54,6 @@ private:
     void remove(World const& world, int laptop);
     void move(World const& world, int laptop);
     void clear(World const& world, int laptop, std::string const& name);
-    void sign(ItemTree const& items, int laptop, std::string const& name);
 
     std::string pick(ItemTree const& tree, bool wantsFolder);
     std::string newName(World const& world, int laptop);

@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <string_view>
 #include <sys/stat.h>
+#include <vector>
 
 namespace Daxel {
 
@@ -69,6 +70,15 @@ fs::path plainPath(fs::path const& root, std::string const& name)
 fs::path containerPath(fs::path const& root, std::string const& name)
 {
     return isFolder(name) ? plainPath(root, name) : root / (name + std::string(extension));
+}
+
+std::string pickOne(ItemTree const& tree, bool wantsFolder, std::function<int(int below)> const& random)
+{
+    std::vector<std::string> names;
+    for (auto const& item : tree)
+        if (isFolder(item.first) == wantsFolder)
+            names.push_back(item.first);
+    return names.empty() ? std::string() : names[random(static_cast<int>(names.size()))];
 }
 
 void setTime(fs::path const& file, timespec time)
