@@ -17,7 +17,6 @@
 #include <map>
 #include <memory>
 #include <random>
-#include <set>
 #include <string>
 
 namespace Daxel {
@@ -45,8 +44,9 @@ private:
     void run(int laptop);
     void disturb(int most);
     void changeConnection();
-    bool areEnginesDone() const;
-    World look() const;
+    void connect();
+    bool finishWork();
+    World look();
 
     void work(int laptop);
     void save(World const& world, int laptop, std::string const& name);
@@ -63,8 +63,8 @@ private:
     bool mayChange(World const& world, int laptop, std::string const& name) const;
     bool mayUse(World const& world, int laptop, std::string const& name) const;
 
-    std::string complaint() const;
-    static std::set<std::string> conflicts(World const& world, int laptop);
+    std::string complaint();
+    bool mustStayAway() const;
 
     std::mt19937 random_;
     TemporaryFolder const folder_{"/dev/shm"};
@@ -78,6 +78,7 @@ private:
     Connection connection_ = Connection::up;
     bool isQuiet_ = false;
     bool wasOffline_ = false;
+    bool hasSeenConflict_ = false; // of an engine
 
     std::map<std::string, int> texts_;    // in how many files each has to be
     std::map<std::string, int> lastHand_; // who has changed a name since the connection is what it is

@@ -32,6 +32,10 @@ void forEachIn(ItemTree const& tree, std::string const& name, Action action)
             action(*item);
 }
 
+// Whether they are in step. After a conflict each keeps its own version of a file, and gets the other one beside it,
+// under a name that the other tree hasn't got.
+bool areAlike(ItemTree a, ItemTree b, bool hadConflict);
+
 // One of the files or folders, or an empty name when there is none.
 std::string pickOne(ItemTree const& tree, bool wantsFolder, std::function<int(int below)> const& random);
 
