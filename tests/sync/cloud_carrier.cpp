@@ -139,6 +139,7 @@ void CloudCarrier::keepBoth(std::string const& name)
     surroundings_.note("client keeps " + pathOf(laptop, name).native() + " as " + copy);
     fs::rename(pathOf(laptop, name), pathOf(laptop, copy));
     known_.erase(name);
+    hasKeptBoth_ = true;
 }
 
 void CloudCarrier::fetch(int to, std::string const& name)
