@@ -73,8 +73,9 @@ StateEntry CopyOrigin::stateEntryOfCopy(Tree const& tree, std::wstring const& co
     // Somebody may have saved over it already.
     if (!isCopiedTo(copy, now, handler))
         entry.hash.clear();
-    if (entry.seen)
-        entry.seen = now;
+    StateEntry look;
+    noteLook(look, now, began_);
+    entry.seen = look.seen;
     return entry;
 }
 

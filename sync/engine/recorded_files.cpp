@@ -18,10 +18,15 @@ bool isSettled(ItemVersion const& file, std::time_t readAt)
 
 void noteLook(StateEntry& entry, ItemVersion const& file, std::time_t readAt)
 {
-    bool const isDone = isSettled(file, readAt);
-    // The lists know whole seconds. With one second less the next look sees a difference, and reads the text.
-    entry.time = file.time.tv_sec - (isDone ? 0 : 1);
-    entry.seen = isDone ? file : ItemVersion{};
+    entry.time = file.time.tv_sec;
+    entry.seen = file;
+    if (isSettled(file, readAt))
+        return;
+    // No file is like that, so the next look reads the text. The lists know whole seconds, and without what was seen
+    // one second less has to do.
+    --entry.time;
+    entry.seen.inode = 0;
+    entry.seen.statusTime = {};
 }
 
 bool isHashedInPart(std::wstring const& path, ItemVersion const& file)

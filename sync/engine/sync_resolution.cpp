@@ -161,6 +161,8 @@ private:
     {
         std::wstring const target =
             to.pathFor(keyBelow(from.folder, change.fullPath, change.isFolder), change.isFolder);
+        if (!change.isFolder && !carryKeptVersions(from, change.fullPath, to))
+            return true;
         if (!change.deletion)
             return copy(from, change, to, target);
         if (from.isBack(change))
@@ -168,6 +170,30 @@ private:
         else
             remove(from, change, to, target);
         return true;
+    }
+
+    // After a conflict each tree has its own version under the name. The copy in the other tree is all that is left of
+    // it once it's replaced or deleted, and nobody looks for plain files in the encrypted tree. False when one is still
+    // to come.
+    bool carryKeptVersions(Tree& from, std::wstring const& path, Tree& to)
+    {
+        std::wstring const beginning = path + L'.';
+        std::vector<std::wstring> copies;
+        for (auto state = from.states.lower_bound(beginning);
+             state != from.states.end() && state->first.starts_with(beginning); ++state) {
+            std::wstring const suffix = keyBelow(path, state->first, false).substr(1); // ".1700000000.daxel_conflict"
+            if (suffix.ends_with(conflictExtension) && suffix.find(L'.', 1) == suffix.size() - conflictExtension.size())
+                copies.push_back(state->first);
+        }
+        return std::ranges::all_of(copies, [&](std::wstring const& copy) {
+            std::wstring const counterpart = to.pathFor(keyBelow(from.folder, copy, false), false);
+            if (ItemVersion::at(counterpart) || !ItemVersion::at(copy))
+                return true;
+            std::optional<CopyOrigin> const origin = pair_.doCopy(copy, counterpart, copyTries);
+            if (origin)
+                pair_.recordCopy(from, copy, to, counterpart, *origin);
+            return origin.has_value();
+        });
     }
 
     void remove(Tree& from, SyncObject const& deletion, Tree& to, std::wstring const& target)

@@ -121,7 +121,7 @@ bool CloudCarrier::renameAt(int laptop, std::string const& name)
         if (!isOld || surroundings_.random(2) == 0)
             continue;
         surroundings_.note("client renames " + pathOf(laptop, oldName).native() + " to " + name);
-        fs::create_directories(pathOf(laptop, name).parent_path());
+        makeFolder(laptop, parentOf(name));
         fs::rename(pathOf(laptop, oldName), pathOf(laptop, name));
         for (auto const& [end, bytes] : renamed)
             known_[name + end] = bytes;
@@ -139,17 +139,26 @@ void CloudCarrier::keepBoth(std::string const& name)
     surroundings_.note("client keeps " + pathOf(laptop, name).native() + " as " + copy);
     fs::rename(pathOf(laptop, name), pathOf(laptop, copy));
     known_.erase(name);
+    hasKeptBoth_ = true;
 }
 
 void CloudCarrier::fetch(int to, std::string const& name)
 {
     if (isFolder(name)) {
         surroundings_.note("client makes " + pathOf(to, name).native());
-        fs::create_directories(pathOf(to, name));
+        makeFolder(to, name);
         return;
     }
     std::time_t const time = ItemVersion::at(pathOf(!to, name).native()).time.tv_sec;
     downloads_.push_back({to, name, trees_[!to].at(name), time, contentOf(trees_[to], name)});
+}
+
+// With those above it. None is news for the other laptop.
+void CloudCarrier::makeFolder(int laptop, std::string const& name)
+{
+    fs::create_directories(folders_[laptop] / name);
+    for (std::string folder = name; !folder.empty(); folder = parentOf(folder))
+        known_[folder];
 }
 
 void CloudCarrier::goOn(Download& download)
@@ -159,7 +168,7 @@ void CloudCarrier::goOn(Download& download)
     if (!isComplete) {
         // Cut off at first, and whole when it is waiting for its name.
         download.isComplete = surroundings_.random(2) == 0;
-        fs::create_directories(part.parent_path());
+        makeFolder(to, parentOf(name));
         writeFile(part, download.isComplete ? content : content.substr(0, content.size() / 2));
         return;
     }

@@ -34,6 +34,8 @@ public:
     void changeDate();
 
     bool isBringing(std::string const& name) const;
+    // Whether both have ever changed a file.
+    bool hasKeptBoth() const { return hasKeptBoth_; }
 
 private:
     struct Download {
@@ -51,6 +53,7 @@ private:
     bool renameAt(int laptop, std::string const& name);
     void keepBoth(std::string const& name);
     void fetch(int to, std::string const& name);
+    void makeFolder(int laptop, std::string const& name);
     void goOn(Download& download);
 
     bool hasChanged(int laptop, std::string const& name) const;
@@ -63,6 +66,7 @@ private:
     ItemTree known_; // what both had when they were last equal
     std::vector<std::string> differences_;
     std::vector<Download> downloads_;
+    bool hasKeptBoth_ = false;
 };
 
 } // namespace Daxel

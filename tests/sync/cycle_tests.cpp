@@ -266,6 +266,30 @@ TEST_F(Cycle, KeepsBothVersionsOfTheSameSecond)
     EXPECT_EQ(before, std::pair(plainTree(), encryptedTree()));
 }
 
+TEST_F(Cycle, KeepsBothVersionsInBothTreesWhenOneIsReplacedOrDeleted)
+{
+    for (std::string const name : {"a", "b", "c", "d"}) {
+        savePlain(name, "of the user");
+        saveContainer(name, "of the other device");
+    }
+    cycle();
+    std::string const suffix = "." + std::to_string(now) + ".daxel_conflict";
+    ++now;
+    savePlain("a", "newer");
+    saveContainer("b", "newer");
+    std::filesystem::remove(inside / "c");
+    std::filesystem::remove(outside / "d.daxel");
+    cycle();
+    EXPECT_EQ(container("a" + suffix), "of the other device");
+    EXPECT_EQ(plain("b.daxel" + suffix), "of the user");
+    EXPECT_EQ(container("c" + suffix), "of the other device");
+    EXPECT_EQ(plain("d.daxel" + suffix), "of the user");
+    EXPECT_EQ(plain("b"), "newer");
+    EXPECT_EQ(container("a"), "newer");
+    EXPECT_FALSE(container("c"));
+    EXPECT_FALSE(plain("d"));
+}
+
 TEST_F(Cycle, ReportsAVersionThatCantBeCompared)
 {
     savePlain("a", "of the user");

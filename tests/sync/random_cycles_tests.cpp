@@ -4,12 +4,9 @@
 #include "random_users.h"
 #include "support/clock.h"
 
-#include <boost/system/system_error.hpp>
 #include <gtest/gtest.h>
-#include <log4cplus/logger.h>
 
 #include <algorithm>
-#include <ranges>
 
 namespace Daxel {
 namespace {
@@ -71,16 +68,6 @@ private:
         host_.moveFolder(isPlain, folder.native() + std::string(1 + users_.random(2), 'm'));
     }
 
-    // After a conflict each tree keeps its own version, and the other one under a name that the other tree hasn't got.
-    bool areInStep(ItemTree plain, ItemTree encrypted) const
-    {
-        for (ItemTree* const tree : {&plain, &encrypted})
-            std::erase_if(*tree, [](auto const& item) { return item.first.ends_with(".daxel_conflict"); });
-        if (users_.hasSeenConflict())
-            return std::ranges::equal(plain | std::views::keys, encrypted | std::views::keys);
-        return plain == encrypted;
-    }
-
     void disturb(int most)
     {
         KilledProcess::Bystander const users;
@@ -96,7 +83,7 @@ private:
             for (auto const& [where, tree] : {std::pair("plain", &plain), {"encrypted", &encrypted}})
                 if (std::ranges::none_of(*tree, [&](auto const& item) { return item.second == saved; }))
                     text += saved + " is lost in the " + where + " tree\n";
-        if (!areInStep(plain, encrypted))
+        if (!areAlike(plain, encrypted, users_.hasSeenConflict()))
             text += "the trees differ:\n";
         if (!host_.pair()->isOk())
             text += "the pair has given up\n";

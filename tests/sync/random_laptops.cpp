@@ -7,7 +7,7 @@
 #include <log4cplus/loggingmacros.h>
 
 #include <algorithm>
-#include <vector>
+#include <utility>
 
 namespace Daxel {
 
@@ -60,32 +60,48 @@ try {
     for (int cycle = 4 + random(12); cycle > 0; --cycle) {
         disturb(6);
         run(random(2));
+        if (connection_ == Connection::wanted)
+            connect();
     }
-    // Nobody connects before his engine is done.
     note("everybody rests");
     isQuiet_ = true;
     for (RandomHost& host : hosts_)
         host.isQuiet = true;
-    for (int i = 0; i < 20 && connection_ != Connection::up && !areEnginesDone(); ++i)
-        run(i % 2);
-    connection_ = Connection::up;
-    int calmRounds = 0;
-    for (int round = 0; calmRounds < 3; ++round) {
-        if (round == 30)
-            return complaint() + "nobody comes to rest\n";
-        int copies = 0;
-        for (int const laptop : {0, 1}) {
-            run(laptop);
-            copies += hosts_[laptop].copies();
-        }
-        bool isBusy = false;
-        while (client_.work())
-            isBusy = true;
-        calmRounds = copies == 0 && !isBusy ? calmRounds + 1 : 0;
-    }
-    return complaint();
+    if (connection_ != Connection::up)
+        connect();
+    std::string const unrest = finishWork() ? "" : "nobody comes to rest\n";
+    return unrest + complaint();
 } catch (std::exception const& error) {
     return error.what();
+}
+
+// False when there is always more to do.
+bool RandomLaptops::finishWork()
+{
+    int calmRounds = 0;
+    for (int round = 0; calmRounds < 2; ++round) {
+        if (round == 40)
+            return false;
+        bool isBusy = false;
+        for (int const laptop : {0, 1}) {
+            int const cycles = hosts_[laptop].cycles();
+            run(laptop);
+            isBusy |= hosts_[laptop].copies() > 0 || hosts_[laptop].cycles() == cycles;
+        }
+        while (connection_ == Connection::up && client_.work())
+            isBusy = true;
+        calmRounds = isBusy ? 0 : calmRounds + 1;
+    }
+    return true;
+}
+
+void RandomLaptops::connect()
+{
+    if (!finishWork())
+        return;
+    note("connected");
+    connection_ = Connection::up;
+    lastHand_.clear();
 }
 
 void RandomLaptops::note(std::string event)
@@ -111,7 +127,9 @@ void RandomLaptops::disturb(int most)
         now_ += random(2);
         if (connection_ == Connection::up && random(3) != 0)
             random(8) == 0 ? client_.changeDate() : void(client_.work());
-        else if (isQuiet_ || connection_ == Connection::wanted || random(12) == 0)
+        else if (isQuiet_ || connection_ == Connection::wanted)
+            continue;
+        else if (random(12) == 0)
             changeConnection();
         else
             work(random(2));
@@ -120,36 +138,25 @@ void RandomLaptops::disturb(int most)
 
 void RandomLaptops::changeConnection()
 {
-    if (isQuiet_)
-        return;
-    if (connection_ == Connection::wanted && !areEnginesDone())
-        return;
-    connection_ = connection_ == Connection::up     ? Connection::down
-                  : connection_ == Connection::down ? Connection::wanted
-                                                    : Connection::up;
-    note(connection_ == Connection::up     ? "connected"
-         : connection_ == Connection::down ? "no connection"
-                                           : "users wait for their engines");
-    if (connection_ != Connection::wanted)
-        lastHand_.clear();
     wasOffline_ = true;
+    if (connection_ == Connection::down) {
+        note("users wait for their engines");
+        connection_ = Connection::wanted;
+        return;
+    }
+    note("no connection");
+    connection_ = Connection::down;
+    lastHand_.clear();
 }
 
-bool RandomLaptops::areEnginesDone() const
+RandomLaptops::World RandomLaptops::look()
 {
-    World const world = look();
-    for (int const laptop : {0, 1})
-        for (ItemTree const* const tree : {&world.plain[laptop], &world.containers[laptop]})
-            for (auto const& item : withoutConflicts(world, *tree))
-                if (!isCarried(world, laptop, item.first))
-                    return false;
-    return true;
-}
-
-RandomLaptops::World RandomLaptops::look() const
-{
-    return {{readPlainTree(hosts_[0].inside()), readPlainTree(hosts_[1].inside())},
-            {readContainers(hosts_[0].outside()), readContainers(hosts_[1].outside())}};
+    World const world{{readPlainTree(hosts_[0].inside()), readPlainTree(hosts_[1].inside())},
+                      {readContainers(hosts_[0].outside()), readContainers(hosts_[1].outside())}};
+    for (ItemTree const* const tree : {&world.plain[0], &world.plain[1], &world.containers[0], &world.containers[1]})
+        for (auto const& item : *tree)
+            hasSeenConflict_ |= item.first.find(".daxel_conflict") != item.first.npos;
+    return world;
 }
 
 void RandomLaptops::work(int laptop)
@@ -251,11 +258,7 @@ void RandomLaptops::clear(World const& world, int laptop, std::string const& nam
 
 std::string RandomLaptops::pick(ItemTree const& tree, bool wantsFolder)
 {
-    std::vector<std::string> names;
-    for (auto const& item : tree)
-        if (isFolder(item.first) == wantsFolder)
-            names.push_back(item.first);
-    return names.empty() ? std::string() : names[random(static_cast<int>(names.size()))];
+    return pickOne(tree, wantsFolder, [this](int below) { return random(below); });
 }
 
 // Few names, so that they meet again.
@@ -314,62 +317,40 @@ bool RandomLaptops::mayUse(World const& world, int laptop, std::string const& na
     return mayChange(world, laptop, file) && mayChange(world, laptop, file + '/');
 }
 
-std::string RandomLaptops::complaint() const
+std::string RandomLaptops::complaint()
 {
     World const world = look();
-    std::string text;
+    std::string text, contents;
     for (int const laptop : {0, 1}) {
+        std::string const where = " on laptop " + std::to_string(laptop) + '\n';
+        ItemTree const& plain = world.plain[laptop];
+        ItemTree encrypted = world.containers[laptop];
+        for (auto& [name, content] : encrypted)
+            if (!isFolder(name))
+                content = containers_[laptop]->unpack(content);
         for (auto const& [saved, files] : texts_)
-            if (!holds(world, laptop, saved))
-                text += saved + " is lost on laptop " + std::to_string(laptop) + '\n';
+            if (std::ranges::none_of(plain, [&](auto const& item) { return item.second == saved; }))
+                text += saved + " is lost" + where;
+        for (auto const& [name, content] : plain)
+            if (!isFolder(name) && !texts_.contains(content) && mustStayAway())
+                text += content + " has come back" + where;
         if (!hosts_[laptop].pair()->isOk())
-            text += "a pair has given up\n";
+            text += "the pair has given up" + where;
+        if (!areAlike(plain, encrypted, hasSeenConflict_))
+            text += "the trees differ" + where;
+        for (auto const& [kind, tree] : {std::pair("plain ", &plain), {"encrypted ", &encrypted}})
+            for (auto const& [name, content] : *tree)
+                contents += kind + name + ": " + content + where;
     }
-    if (!areEnginesDone())
-        text += "a pair isn't in step\n";
-    // But for conflicts, what was replaced or deleted is gone.
-    bool const isCertain = !wasOffline_ && !hosts_[0].isKilled && !hosts_[0].isDiskBad &&
-                           std::ranges::none_of(world.plain[0], [](auto const& item) {
-                               return item.first.find("conflict") != item.first.npos;
-                           });
-    if (isCertain)
-        for (int const laptop : {0, 1})
-            for (auto const& [name, content] : world.plain[laptop])
-                if (!isFolder(name) && !texts_.contains(content))
-                    text += content + " has come back on laptop " + std::to_string(laptop) + '\n';
-    if (withoutConflicts(world, world.plain[0]) != withoutConflicts(world, world.plain[1]))
+    if (!areAlike(world.plain[0], world.plain[1], hasSeenConflict_))
         text += "the laptops differ\n";
-    if (!text.empty())
-        for (int const laptop : {0, 1}) {
-            for (auto const& [name, content] : world.plain[laptop])
-                text += std::to_string(laptop) + " plain " + name + ": " + content + '\n';
-            for (auto const& [name, content] : world.containers[laptop])
-                text += std::to_string(laptop) + " encrypted " + name + ": " +
-                        (isFolder(name) ? content : containers_[laptop]->unpack(content)) + '\n';
-        }
-    return text;
+    return text.empty() ? text : text + contents;
 }
 
-// A conflict can leave it in the encrypted tree alone.
-bool RandomLaptops::holds(World const& world, int laptop, std::string const& text) const
+// What was replaced or deleted. But where the engine has lost its notes, or both have changed a file, it may come back.
+bool RandomLaptops::mustStayAway() const
 {
-    return std::ranges::any_of(world.plain[laptop], [&](auto const& item) { return item.second == text; }) ||
-           std::ranges::any_of(world.containers[laptop], [&](auto const& item) {
-               return !isFolder(item.first) && containers_[laptop]->unpack(item.second) == text;
-           });
-}
-
-// After a conflict each tree of a laptop keeps its own version, and gets the other one beside it.
-ItemTree RandomLaptops::withoutConflicts(World const& world, ItemTree tree)
-{
-    for (ItemTree const* const each : {&world.plain[0], &world.plain[1], &world.containers[0], &world.containers[1]})
-        for (auto const& item : *each)
-            if (std::size_t const end = item.first.find(".daxel_conflict"); end != item.first.npos) {
-                std::string const original = item.first.substr(0, item.first.rfind('.', end - 1));
-                tree.erase(item.first);
-                tree.erase(original.substr(0, original.rfind(".daxel")));
-            }
-    return tree;
+    return !wasOffline_ && !hosts_[0].isKilled && !hosts_[0].isDiskBad && !hasSeenConflict_ && !client_.hasKeptBoth();
 }
 
 } // namespace Daxel

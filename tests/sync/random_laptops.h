@@ -8,11 +8,10 @@
 #pragma once
 
 #include "cloud_carrier.h"
+#include "helpers/temporary_folder.h"
 #include "random_containers.h"
 #include "random_host.h"
 #include "random_trees.h"
-
-#include "helpers/temporary_folder.h"
 
 #include <chrono>
 #include <map>
@@ -45,8 +44,9 @@ private:
     void run(int laptop);
     void disturb(int most);
     void changeConnection();
-    bool areEnginesDone() const;
-    World look() const;
+    void connect();
+    bool finishWork();
+    World look();
 
     void work(int laptop);
     void save(World const& world, int laptop, std::string const& name);
@@ -54,7 +54,6 @@ private:
     void remove(World const& world, int laptop);
     void move(World const& world, int laptop);
     void clear(World const& world, int laptop, std::string const& name);
-    void sign(ItemTree const& items, int laptop, std::string const& name);
 
     std::string pick(ItemTree const& tree, bool wantsFolder);
     std::string newName(World const& world, int laptop);
@@ -64,9 +63,8 @@ private:
     bool mayChange(World const& world, int laptop, std::string const& name) const;
     bool mayUse(World const& world, int laptop, std::string const& name) const;
 
-    std::string complaint() const;
-    bool holds(World const& world, int laptop, std::string const& text) const;
-    static ItemTree withoutConflicts(World const& world, ItemTree tree);
+    std::string complaint();
+    bool mustStayAway() const;
 
     std::mt19937 random_;
     TemporaryFolder const folder_{"/dev/shm"};
@@ -80,6 +78,7 @@ private:
     Connection connection_ = Connection::up;
     bool isQuiet_ = false;
     bool wasOffline_ = false;
+    bool hasSeenConflict_ = false; // of an engine
 
     std::map<std::string, int> texts_;    // in how many files each has to be
     std::map<std::string, int> lastHand_; // who has changed a name since the connection is what it is

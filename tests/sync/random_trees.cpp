@@ -3,9 +3,12 @@
 #include "engine/ignored_files.h"
 #include "helpers/temporary_folder.h"
 
+#include <algorithm>
 #include <fcntl.h>
+#include <ranges>
 #include <string_view>
 #include <sys/stat.h>
+#include <vector>
 
 namespace Daxel {
 
@@ -69,6 +72,22 @@ fs::path plainPath(fs::path const& root, std::string const& name)
 fs::path containerPath(fs::path const& root, std::string const& name)
 {
     return isFolder(name) ? plainPath(root, name) : root / (name + std::string(extension));
+}
+
+bool areAlike(ItemTree a, ItemTree b, bool hadConflict)
+{
+    for (ItemTree* const tree : {&a, &b})
+        std::erase_if(*tree, [](auto const& item) { return item.first.ends_with(".daxel_conflict"); });
+    return hadConflict ? std::ranges::equal(a | std::views::keys, b | std::views::keys) : a == b;
+}
+
+std::string pickOne(ItemTree const& tree, bool wantsFolder, std::function<int(int below)> const& random)
+{
+    std::vector<std::string> names;
+    for (auto const& item : tree)
+        if (isFolder(item.first) == wantsFolder)
+            names.push_back(item.first);
+    return names.empty() ? std::string() : names[random(static_cast<int>(names.size()))];
 }
 
 void setTime(fs::path const& file, timespec time)

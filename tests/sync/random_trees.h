@@ -4,6 +4,7 @@
 
 #include <ctime>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 
@@ -30,6 +31,13 @@ void forEachIn(ItemTree const& tree, std::string const& name, Action action)
         if (isFolder(name) || item->first == name)
             action(*item);
 }
+
+// Whether they are in step. After a conflict each keeps its own version of a file, and gets the other one beside it,
+// under a name that the other tree hasn't got.
+bool areAlike(ItemTree a, ItemTree b, bool hadConflict);
+
+// One of the files or folders, or an empty name when there is none.
+std::string pickOne(ItemTree const& tree, bool wantsFolder, std::function<int(int below)> const& random);
 
 void setTime(std::filesystem::path const& file, timespec time);
 

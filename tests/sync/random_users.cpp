@@ -180,11 +180,7 @@ fs::path RandomUsers::pathOf(Side side, std::string const& name) const
 
 std::string RandomUsers::pick(ItemTree const& tree, bool wantsFolder)
 {
-    std::vector<std::string> names;
-    for (auto const& [name, text] : tree)
-        if (isFolder(name) == wantsFolder)
-            names.push_back(name);
-    return names.empty() ? std::string() : names[random(static_cast<int>(names.size()))];
+    return pickOne(tree, wantsFolder, [this](int below) { return random(below); });
 }
 
 // Few names, so that they meet again. But what is made in a folder that was just renamed may not even seem to collide.

@@ -495,6 +495,20 @@ TEST_F(RareMoments, AContainerIsReplacedRightBeforeItIsRead)
     expectAgreement({{"a", "from the user"}});
 }
 
+// The disk counts whole seconds, so in that of its copy the file can't be told from others by its date.
+TEST_F(RareMoments, AFileOfTheSecondBeforeTakesThePlaceOfOneThatWasJustCopied)
+{
+    savePlain("draft", "the draft");
+    ++now;
+    savePlain("letter", "the old letter");
+    pair->syncCycle();
+    setTime(inside / "draft", now - 1);
+    fs::rename(inside / "draft", inside / "letter");
+    cycle();
+    cycle();
+    expectAgreement({{"letter", "the draft"}});
+}
+
 // Taken for another text, it would stand against the user's next save.
 TEST_F(RareMoments, AContainerIsDatedAnewWhileItIsCopied)
 {
