@@ -14,7 +14,7 @@ using namespace ZuCertificateInfo;
 
 constexpr unsigned int inOneLine = 0x80;
 
-// For hasName.
+// The flags of hasName.
 constexpr unsigned int asCommonName = 0x01;
 constexpr unsigned int asEmail = 0x02;
 constexpr unsigned int asHost = 0x04;
