@@ -56,7 +56,7 @@ Stop KvdDecoder::decode(std::span<std::uint8_t const>& input)
 
 Stop KvdDecoder::readHeader()
 {
-    // No data are shorter.
+    // Even empty data have four bytes.
     if (!bits_.has(32))
         return Stop::needsInput;
     unsigned const literalMode = bits_.take(8);

@@ -7,7 +7,7 @@
 // Each with the bit before it that tells literals from repetitions.
 struct KvdSymbols {
     std::array<HuffmanCode, 256> literals;
-    // By length, with the extra bits.
+    // The codes of lengths have their extra bits in them already.
     std::array<HuffmanCode, kvd::endMark + 1> lengths;
     std::array<HuffmanCode, 64> distances;
 };

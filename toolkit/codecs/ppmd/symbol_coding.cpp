@@ -203,7 +203,7 @@ PPM_CONTEXT* codeSymbol(PPM_DATA& model, Direction& direction)
             if (!context->suffix)
                 return nullptr;
             context = model.suffixOf(*context);
-            // It has no other symbols than those excluded.
+            // A context that has only the excluded symbols is passed over.
         } while (context->symbolCount == model.maskedCount);
         direction.codeMasked(*context);
     }

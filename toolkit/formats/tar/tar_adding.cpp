@@ -222,7 +222,7 @@ ZuArchiveItem* TarCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& st
     ZuPtr<ZuStream> out;
     ZuArchiveItem* const added = addItemBeginEx(context, own, folder, out, options, addFlags);
     if (data && out) {
-        // Of a file that grows meanwhile, a pipe gets what the header says.
+        // A pipe gets as much of a file that grows meanwhile as the header says.
         bool const isFixed = isSequential() && !entry_.buffer;
         guardEntry([&] { data->copyTo(out, isFixed ? entry_.item->getSize() : zuCopyAll, nullptr, nullptr); });
     }
