@@ -192,7 +192,7 @@ bool ZipArchiveItem::isMadeOnUnix() const
            findExtraField(ZipExtraField::infoZipUnix2).data() || findExtraField(ZipExtraField::infoZipUnix3).data();
 }
 
-// It only holds what had no room in the header.
+// The ZIP64 field only holds the numbers that had no room in the header.
 void ZipArchiveItem::loadZip64(Bytes data)
 {
     for (unsigned long long* const value : {&size_, &compressSize_, &streamOffset_}) {

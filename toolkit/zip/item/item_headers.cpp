@@ -151,7 +151,7 @@ void ZipArchiveItem::makeMarkHeeded()
     flags_ = flags;
 }
 
-// Of the item's own fields a local header repeats little: those that make the mark heeded, and some that stand nowhere
+// A local header repeats few of the item's own fields: those that make the mark heeded, and some that stand nowhere
 // else.
 void ZipArchiveItem::collectLocalExtra(std::vector<unsigned char>& out)
 {

@@ -120,7 +120,7 @@ bool ZipArchiveItem::getFullName(ZuString& out, ZuArchiveFolder* upTo, bool rese
         return BaseArchiveItem::getFullName(out, upTo, reset);
     ZuString mainName;
     bool const toTheTop = mainItem_->getFullName(mainName, upTo, true);
-    // Those of a folder stand beside it, too.
+    // The streams of a folder stand beside it, too, so the slash at its end goes.
     if (mainItem_->flags_ & ZuItemFlag::folder)
         mainName.truncate(mainName.length() - 1);
     ZuString streamName;

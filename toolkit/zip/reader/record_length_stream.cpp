@@ -7,7 +7,7 @@
 
 namespace {
 
-// Those of EBCDIC have numbers of their own.
+// The line ends by their ZU_EOL; those of EBCDIC have numbers of their own.
 constexpr std::string_view lineEnds[] = {"", "\r\n", "\r", "\n", "\r", "\x15", "\x25", "\r\x25", "\x25\r", "\r\x15"};
 
 } // namespace

@@ -73,7 +73,7 @@ void appendField(ZipArchiveItem::HeaderInfo& info, unsigned short id, std::span<
 unsigned long long ZipCreateArchive::takeRoomInVolume(unsigned int size, unsigned int behind)
 {
     auto* const volumes = interfaceOf<ZuMultiStream>(static_cast<ZuStream*>(stream_));
-    // In tiny volumes the two can't stand together.
+    // What follows shall stand in the same volume, where that isn't too small for both.
     if (volumes && size + 1ULL + behind <= volumes->getSegmentSize())
         size += behind;
     if (!stream_->reserve(size, 1))
@@ -99,13 +99,13 @@ void ZipCreateArchive::writeArchiveFields(Directory& directory)
 
 void ZipCreateArchive::writeCentralHeaders(Directory& directory, ArchiveContext* context)
 {
-    // Besides the end records.
+    // Room for the directory's signature, which stands beside the end records.
     constexpr unsigned int signatureRoom = 0x4000;
 
     bool const coded = directory.isCoded();
     for (ZuCertificateStore* const store : certificateStores_)
         signatureEngine_->addStore(ZipExtraField::signers, store);
-    // A header lies in one volume.
+    // In volumes, no header may be cut in two.
     bool const volumes = !coded && (headerFlags_ & ZipHeaderFlag::reserve);
     if (coded)
         writeArchiveFields(directory);

@@ -166,7 +166,7 @@ bool ZipCreateArchive::setupStrongEncryption(ArchiveContext* context, ZU_ENCRYPT
             method = chosen->getMethod();
         if (chosen && !data.item) {
             takeCentralMethod(chosen);
-            // For the next archive.
+            // The next archive with the same context takes this key, too.
             if (context)
                 context->setObject(ContextObject::centralMethod, chosen);
         }

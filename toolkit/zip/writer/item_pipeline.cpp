@@ -296,11 +296,11 @@ ZuArchiveItem* ZipCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
     if (!pendingItem_ || !pendingItem_->item)
         return nullptr;
     requireOutput();
-    // It may be abandoned together with the archive.
+    // Holds the data: when the archive is given up, pendingItem_ is gone.
     ZuPtr<ZipCreateItemData> const data = pendingItem_;
     ZuPtr<ZipArchiveItem> const item = data->item;
     if (!keep) {
-        // Its progress ends before the item's.
+        // The progress of the data ends before that of the item.
         data->input.end();
         endItem(*data, notKept);
         rollbackItem(*data);

@@ -156,7 +156,7 @@ void ZipCreateArchive::hashDirectory(Directory& directory)
     try {
         hashWith(directory.isSigned() ? signatureEngine_->getSignatureMethod().hashAlgorithm : ownAlgorithm);
     } catch (ZuException const&) {
-        // Without its hash there will be no signature, but an archive.
+        // Without the hash that was asked for there will be no signature, but an archive.
         if (!directory.isSigned())
             throw;
         hashWith(ownAlgorithm);
