@@ -285,7 +285,7 @@ ZuArchiveItem* DelayArchive::changeIdentity(ZuArchiveItem* item, ZuStat& stat, Z
     // With metadata of its own a folder becomes an entry.
     bool const isVirtual = item && (item->getFlags() & ZuItemFlag::virtualFolder);
     if (auto* const entry = isVirtual ? interfaceOf<ArchiveFolderItem>(item) : nullptr) {
-        // Of which nothing is stored without a date.
+        // Nothing is stored of an entry without a date.
         ZuStat described(nullptr, ZuStatField::modifyDate);
         described.copy(stat);
         described.setName(entry->getName());
