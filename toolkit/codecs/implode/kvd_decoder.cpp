@@ -1,3 +1,7 @@
+// Decodes ZIP's method 10, whose form kvd_codes.h tells. A table finds each code by the next bits of the input, as for
+// deflate. Input comes in pieces that may end anywhere, so a symbol is decoded from whatever bits are there, and only
+// counts when it didn't need more than that.
+
 #include "codecs/implode/kvd_decoder.h"
 
 #include "codecs/inflate/decoding_tables.h"

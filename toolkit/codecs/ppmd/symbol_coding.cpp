@@ -1,3 +1,9 @@
+// Codes each byte in the longest context that knows it. A symbol gets a share of the range coder's interval by its
+// frequency in the context. The rest is for the escape, which says that the symbol isn't there; then the next shorter
+// context is asked, where all symbols that are ruled out by now don't count any more. One context alone has seen too
+// little to tell how likely an escape is, so contexts of the same kind learn that together. Encoder and decoder go
+// through the same steps and change the model alike; only how they find the symbol differs.
+
 #include "codecs/ppmd/range_coder.h"
 
 #include <algorithm>

@@ -1,3 +1,9 @@
+// Sends an HTTP request and reads the reply up to its body. That can take several attempts, each over a connection of
+// its own, because servers lead to other addresses, FTP ones among them, or ask for a password first. A password only
+// goes to the server that it was given for. A caller may ask for the end of a document that was cut short; the server
+// may answer with another part or with everything, so what it says of offset and lengths has to fit together, and the
+// caller learns where the body begins.
+
 #include "zip/fetch/ftp.h"
 #include "zip/fetch/http.h"
 

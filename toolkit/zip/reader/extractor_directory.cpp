@@ -1,3 +1,9 @@
+// Reads the central directory of a ZIP archive. The end records say where it begins, but many archives have moved since
+// that was written, say behind a program. So it is looked for right in front of the end records, and how far it has
+// moved corrects the places of all entries. A directory may be compressed and encrypted, too: then a few bytes can
+// stand for gigabytes of entries, and each is only believed while the archive is large enough to hold it. Damage is
+// thrown at the very end, so that all entries that could be read are listed.
+
 #include "foundation/streams/buffered_stream.h"
 #include "foundation/streams/hash_stream.h"
 #include "foundation/streams/sub_stream.h"

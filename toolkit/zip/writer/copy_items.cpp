@@ -1,3 +1,10 @@
+// Copies entries of other archives into a new ZIP archive, by the cheapest of five ways that gives what the options ask
+// for. Mostly an entry stays as it is: then its header and data go over byte for byte or, where the old header doesn't
+// fit any more, the data behind a new one. An entry that gets another encryption is decrypted, but stays compressed.
+// One that is to be compressed anew is decoded and goes through the codec. So does an item of another format, for which
+// its own reader has to answer. Whatever is decoded on the way is checked, too: new check values would cover up its
+// damage.
+
 #include "archive/writer/stored_name.h"
 #include "archive/writer/verified_copy.h"
 #include "codecs/zip_cipher/cipher_stream.h"

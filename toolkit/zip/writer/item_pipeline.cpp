@@ -1,3 +1,10 @@
+// How an item gets into a ZIP archive, from the tree to the last byte. All ways to add one take the same steps: the
+// item gets its place in the tree, listeners hear of it, its data pass hash, codec and cipher (item_data.cpp), and
+// listeners hear how it ended. When a step fails the item is taken back, from the tree and from the output; where that
+// can't help, the archive is given up. The data come from a Feed, which can mostly deliver them twice: what compressing
+// makes larger is stored instead. A caller may also write the data of one item itself; the next call that adds
+// something completes it.
+
 #include "archive/writer/stored_name.h"
 #include "archive/writer/tree_entries.h"
 #include "foundation/files/file_stream.h"
