@@ -3,7 +3,7 @@
 #include "archive/archive_context.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/central_extra_data.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/signature/signature_engine.h"
 
 #include <Brimcore/archive/archive_factories.h>

@@ -1,3 +1,4 @@
+#include "foundation/values/byte_order.h"
 #include "crypto/platform/rsa_operations.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/packets/algorithm_ids.h"
@@ -61,7 +62,7 @@ ZuBuffer rsaSignature(std::span<unsigned char const> number, unsigned int keySiz
 {
     auto const value = number.subspan(bigNumberHeader);
     bool const isExact =
-        zuCalcMPI(value.data(), static_cast<unsigned short>(value.size()), false) == (number[0] << 8 | number[1]);
+        zuCalcMPI(value.data(), static_cast<unsigned short>(value.size()), false) == loadBigEndian<std::uint16_t>(number.data());
     return isExact ? paddedNumber(value, keySize) : ZuBuffer();
 }
 

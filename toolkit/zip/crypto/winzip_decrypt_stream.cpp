@@ -2,7 +2,7 @@
 
 #include "zip/crypto/trailing_code_stream.h"
 #include "zip/item/zip_archive_item.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 
 #include <openssl/core_names.h>
 #include <openssl/crypto.h>

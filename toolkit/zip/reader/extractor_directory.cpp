@@ -9,7 +9,7 @@
 #include "foundation/streams/sub_stream.h"
 #include "zip/reader/windowed_stream.h"
 #include "zip/reader/zip_extract_archive.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 
 #include <Brimcore/archive/items/alternate_streams.h>
 

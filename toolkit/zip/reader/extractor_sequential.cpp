@@ -1,5 +1,5 @@
 #include "zip/reader/zip_extract_archive.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "zip/crypto/object_vector.h"
 #include "zip/crypto/password_cache.h"
 #include "zip/reader/zip_extract_archive.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "zip/reader/record_length_stream.h"
 
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 
 #include <algorithm>
 #include <string_view>

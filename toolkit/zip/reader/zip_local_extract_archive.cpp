@@ -2,7 +2,7 @@
 
 #include "archive/tree/archive_folder_item.h"
 #include "foundation/streams/memory_stream.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/segments/zip_multi_stream.h"
 
 #include <cstring>

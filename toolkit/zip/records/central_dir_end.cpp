@@ -4,7 +4,7 @@
 #include "foundation/values/signature_search.h"
 #include "zip/item/header_flags.h"
 #include "zip/records/comment_text.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 

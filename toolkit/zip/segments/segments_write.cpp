@@ -2,7 +2,7 @@
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 #include "foundation/files/written_file.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/segments/zip_multi_stream.h"
 
 #include <array>

@@ -1,4 +1,4 @@
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/sfx/zip_sfx_options.h"
 
 #include <Brimcore/foundation/text_conversion.h>

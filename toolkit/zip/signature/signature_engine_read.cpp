@@ -10,7 +10,7 @@
 #include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/central_extra_data.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/signature/digest_identifier.h"
 #include "zip/signature/signature_engine.h"
 #include "zip/signature/signature_records.h"

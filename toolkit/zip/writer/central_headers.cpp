@@ -1,4 +1,4 @@
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/writer/central_directory.h"
 
 #include <Brimcore/foundation/multi_stream.h>

@@ -12,7 +12,7 @@
 #include "zip/reader/windowed_stream.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/comment_text.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/writer/zip_create_archive.h"
 
 #include <Brimcore/foundation/text_conversion.h>

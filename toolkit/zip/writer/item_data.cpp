@@ -1,4 +1,4 @@
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/writer/zip_create_archive.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "archive/writer/tree_entries.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/writer/zip_create_archive.h"
 
 #include <Brimcore/foundation/text_conversion.h>
