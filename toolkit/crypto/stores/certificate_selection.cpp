@@ -1,7 +1,7 @@
 #include "crypto/stores/base_certificate_store.h"
 
-#include "foundation/values/byte_order.h"
 #include "crypto/certificates/distinguished_name.h"
+#include "foundation/values/byte_order.h"
 
 #include <algorithm>
 #include <bit>

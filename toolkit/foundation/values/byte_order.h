@@ -1,5 +1,5 @@
-// Numbers as files hold them: a little-endian one begins with its least significant byte, a big-endian one with its most
-// significant byte.
+// Numbers as files hold them: a little-endian one begins with its least significant byte, a big-endian one with its
+// most significant byte.
 
 #pragma once
 

@@ -1,5 +1,5 @@
-#include "foundation/values/byte_order.h"
 #include "crypto/certificates/key_blob.h"
+#include "foundation/values/byte_order.h"
 #include "openpgp/keys/elgamal.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/packets/algorithm_ids.h"

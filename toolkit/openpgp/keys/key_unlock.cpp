@@ -2,8 +2,8 @@
 // passphrase. Behind them stands a digest or a sum: a wrong passphrase shows when that doesn't fit. Once read, the
 // numbers stay in OpenSSL's form of the key until the caller locks it again.
 
-#include "foundation/values/byte_order.h"
 #include "crypto/provider/openssl_binding.h"
+#include "foundation/values/byte_order.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/keys/key_passphrase.h"
 #include "openpgp/keys/string_to_key.h"

@@ -1,7 +1,7 @@
 #include "openpgp/keys/pgp_certificate.h"
 
-#include "foundation/values/byte_order.h"
 #include "crypto/certificates/certificate_id.h"
+#include "foundation/values/byte_order.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/packets/packet_header.h"
 

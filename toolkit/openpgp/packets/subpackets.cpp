@@ -58,8 +58,7 @@ std::optional<SignatureFields> readSignatureFields(std::span<unsigned char const
     // Version 3 has fields for all; the second byte is the length of those that are hashed.
     constexpr std::size_t oldSize = 17;
     if (signature.size() >= oldSize && signature[0] == 3 && signature[1] == 5)
-        return SignatureFields{3, signature[2], signature[16],
-                               loadBigEndian<std::uint32_t>(&signature[3]),
+        return SignatureFields{3, signature[2], signature[16], loadBigEndian<std::uint32_t>(&signature[3]),
                                loadBigEndian<std::uint64_t>(&signature[7])};
     if (signature.size() < firstAreaSize || signature[0] != 4)
         return std::nullopt;

@@ -1,8 +1,8 @@
 #include "openpgp/reader/message_reader.h"
 
-#include "foundation/values/byte_order.h"
 #include "foundation/streams/buffer_window_stream.h"
 #include "foundation/streams/stream_with_hash.h"
+#include "foundation/values/byte_order.h"
 
 #include <Brimcore/codecs/compress_stream.h>
 

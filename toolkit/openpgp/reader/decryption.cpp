@@ -12,7 +12,7 @@
 #include "openpgp/packets/algorithm_ids.h"
 #include "openpgp/packets/cfb_transform.h"
 #include "openpgp/packets/packet_header.h"
-#include "zip/crypto/transform_stream.h"
+#include "crypto/encrypted_data/transform_stream.h"
 
 #include <algorithm>
 #include <array>

@@ -1,8 +1,8 @@
 #include "openpgp/reader/packet_walk.h"
 
-#include "foundation/values/byte_order.h"
 #include "archive/factory/format_table.h"
 #include "foundation/text_streams/eol_translation_stream.h"
+#include "foundation/values/byte_order.h"
 #include "openpgp/packets/packet_header.h"
 
 #include <Brimcore/archive/archive_detection.h>

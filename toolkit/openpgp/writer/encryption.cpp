@@ -9,7 +9,7 @@
 #include "openpgp/packets/cfb_transform.h"
 #include "openpgp/packets/packet_header.h"
 #include "openpgp/writer/message_writer.h"
-#include "zip/crypto/transform_stream.h"
+#include "crypto/encrypted_data/transform_stream.h"
 
 #include <Brimcore/crypto/certificate_store.h>
 #include <Brimcore/crypto/crypto_method.h>

@@ -1,5 +1,5 @@
-#include "zip/item/zip_archive_item.h"
 #include "foundation/values/byte_order.h"
+#include "zip/item/zip_archive_item.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 

@@ -1,6 +1,6 @@
+#include "foundation/values/byte_order.h"
 #include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
-#include "foundation/values/byte_order.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 #include <Brimcore/zip/extra_field.h>

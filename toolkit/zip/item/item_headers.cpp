@@ -1,7 +1,7 @@
+#include "foundation/values/byte_order.h"
 #include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/comment_text.h"
-#include "foundation/values/byte_order.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 #include <Brimcore/zip/extra_field.h>

@@ -7,9 +7,9 @@
 #include "foundation/streams/buffered_stream.h"
 #include "foundation/streams/hash_stream.h"
 #include "foundation/streams/sub_stream.h"
+#include "foundation/values/byte_order.h"
 #include "zip/reader/windowed_stream.h"
 #include "zip/reader/zip_extract_archive.h"
-#include "foundation/values/byte_order.h"
 
 #include <Brimcore/archive/items/alternate_streams.h>
 

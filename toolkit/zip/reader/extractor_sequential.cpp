@@ -1,5 +1,5 @@
-#include "zip/reader/zip_extract_archive.h"
 #include "foundation/values/byte_order.h"
+#include "zip/reader/zip_extract_archive.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include "foundation/streams/hash_stream.h"
 #include "foundation/text_streams/eol_translation_stream.h"
 #include "zip/crypto/object_vector.h"
-#include "zip/crypto/password_cache.h"
+#include "crypto/encrypted_data/password_cache.h"
 #include "zip/crypto/winzip_decrypt_stream.h"
 #include "zip/item/signature_fields.h"
 #include "zip/reader/record_length_stream.h"

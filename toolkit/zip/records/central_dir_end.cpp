@@ -1,10 +1,10 @@
 #include "zip/records/central_dir_end.h"
 
+#include "foundation/values/byte_order.h"
 #include "foundation/values/field_loader.h"
 #include "foundation/values/signature_search.h"
 #include "zip/item/header_flags.h"
 #include "zip/records/comment_text.h"
-#include "foundation/values/byte_order.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 

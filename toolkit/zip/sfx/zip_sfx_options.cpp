@@ -28,7 +28,8 @@ unsigned int platformOfElf(std::span<unsigned char const> head)
     bool const isLittleEndian = head[5] == 1;
     if (!isLittleEndian && head[5] != 2)
         return Platform::other;
-    unsigned int const machine = isLittleEndian ? loadLittleEndian<std::uint16_t>(&head[18]) : loadBigEndian<std::uint16_t>(&head[18]);
+    unsigned int const machine =
+        isLittleEndian ? loadLittleEndian<std::uint16_t>(&head[18]) : loadBigEndian<std::uint16_t>(&head[18]);
     // Intel's run many systems; those that differ say so.
     if (machine == 3 || machine == 6)
         return head[7] == 9 ? 32 : head[7] == 6 ? 2048 : 128;

@@ -9,10 +9,10 @@
 #include "archive/writer/verified_copy.h"
 #include "codecs/zip_cipher/cipher_stream.h"
 #include "foundation/files/copy_file_range.h"
+#include "foundation/values/byte_order.h"
 #include "zip/reader/windowed_stream.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/comment_text.h"
-#include "foundation/values/byte_order.h"
 #include "zip/writer/zip_create_archive.h"
 
 #include <Brimcore/foundation/text_conversion.h>

@@ -1,8 +1,8 @@
 #include "archive/session/session.h"
 #include "codecs/zip_cipher/encrypt_stream.h"
 #include "crypto/strong_encryption/crypto_method.h"
-#include "zip/crypto/transform_stream_with_hash.h"
 #include "foundation/values/byte_order.h"
+#include "zip/crypto/transform_stream_with_hash.h"
 #include "zip/writer/zip_create_archive.h"
 
 namespace {
