@@ -26,7 +26,7 @@ BRIMCORE_FUNCTION ZuPtr<ZuExtractArchive> zuOpenArchiveStream(ZuSession* session
 BRIMCORE_FUNCTION ZuPtr<ZuExtractArchiveFile> zuOpenArchiveFile(ZuSession* session, ZuArchiveContext* context,
                                                                 wchar_t const* path, ZU_ARCHIVE_TYPE type,
                                                                 ZuArchiveOptions* options);
-// Opens an archive for editing; without a path or stream it is a new, empty one.
+// Without a path or stream a new, empty archive.
 BRIMCORE_FUNCTION ZuPtr<ZuDelayArchive> zuOpenDelayFile(ZuSession* session, ZuArchiveContext* context,
                                                         wchar_t const* path, ZU_ARCHIVE_TYPE type,
                                                         ZuArchiveOptions* options);

@@ -1,8 +1,8 @@
 #include "archive/session/session.h"
+#include "crypto/encrypted_data/password_cache.h"
 #include "crypto/strong_encryption/crypto_method.h"
 #include "foundation/values/byte_order.h"
 #include "zip/crypto/object_vector.h"
-#include "crypto/encrypted_data/password_cache.h"
 #include "zip/reader/zip_extract_archive.h"
 
 namespace {
