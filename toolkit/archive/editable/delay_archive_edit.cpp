@@ -301,7 +301,7 @@ ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext*, ZuArchiveItem* item, 
 {
     constexpr unsigned short changesData =
         ZuItemOption::encryptCopies | ZuItemOption::compressCopies | ZuItemOption::signCopies;
-    // They describe the data, and are wrong for others.
+    // These fields describe the old data, and are wrong for others.
     constexpr unsigned short dataFields =
         ZuStatField::size | ZuStatField::device | ZuStatField::linkCount | ZuStatField::linkName;
 

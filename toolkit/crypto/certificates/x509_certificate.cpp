@@ -80,7 +80,7 @@ std::wstring shownName(X509_NAME const* name, unsigned int flags, int part)
     return nameAttribute(name, part).value_or(L"");
 }
 
-// The same of the certificate's name, or of an alternative one where it has nothing to show.
+// Shows the certificate's name in this way, or an alternative one where that has nothing to show.
 std::wstring shownNameOf(X509* certificate, unsigned int flags, int part)
 {
     bool const issuerWanted = (flags & 0xFFFF0000) == issuer;

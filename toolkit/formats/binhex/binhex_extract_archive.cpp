@@ -96,7 +96,7 @@ ZuPtr<ZuStream> BinHexExtractArchive::extractStream(ZuArchiveContext* context, Z
     auto* const data = interfaceOf<BinHexDecodeStream>(static_cast<ZuStream*>(stream));
     if (!data)
         return stream;
-    // Its checksum stands behind the item's data.
+    // The checksum of the data stands behind them.
     return ExtractArchiveItemStream::create(SubStream::create(data, dataSize_), item, flags, data, nullptr, nullptr);
 }
 

@@ -111,7 +111,7 @@ void LhaArchiveItem::readLevel0(LhaHeaderParts& parts, Names& names)
         refuseHeader();
 }
 
-// The same with extended headers behind it, which old tools take for data: they count as such.
+// Level 1 is level 0 with extended headers behind it. Old tools take these for data, so they count as such.
 void LhaArchiveItem::readLevel1(LhaHeaderParts& parts, Names& names)
 {
     readOldFields(parts, names);
@@ -121,7 +121,7 @@ void LhaArchiveItem::readLevel1(LhaHeaderParts& parts, Names& names)
     compressSize_ -= extendedSize;
 }
 
-// Even the name is in an extended header, and the size at the start covers them all.
+// In level 2 even the name is in an extended header, and the size at the start covers them all.
 void LhaArchiveItem::readLevel2(LhaHeaderParts& parts, Names& names)
 {
     modifyDate_ = ZuDate(fieldsOf(parts.bytes().subspan(timeAt)).take<std::uint32_t>());

@@ -12,7 +12,7 @@
 
 namespace {
 
-// Larger ones go through a file.
+// Up to this size, data wait in memory until their header is written; larger ones wait in a file.
 constexpr unsigned int memoryLimit = 1 << 20;
 
 // A symbolic link of another format, whose data say where it leads.
@@ -142,7 +142,7 @@ try {
         target_->setSize(*entry.start);
         target_->seek(*entry.start, ZU_SEEK_BEGIN);
     } else if (entry.headerSize != 0) {
-        // It can't be taken back. The next entry has to begin where this one's header says.
+        // A header that went into a pipe can't be taken back. The next entry has to begin where it says.
         writeZeros(*entry.start + entry.headerSize + TarArchiveItem::paddedSize(entry.item->getSize()) -
                    target_->tell());
     }

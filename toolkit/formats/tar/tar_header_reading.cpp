@@ -293,7 +293,7 @@ void TarArchiveItem::takeType(char type, unsigned int mode)
         fileType = S_IFBLK;
         break;
     case '5':
-    // In GNU's incremental archives, with a list of what the folder held as its data.
+    // A folder in GNU's incremental archives, with a list of what it held as its data.
     case 'D':
         fileType = S_IFDIR;
         break;

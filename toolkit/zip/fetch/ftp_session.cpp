@@ -67,7 +67,7 @@ std::string_view lineOf(fetch_conn const* connection)
     return {connection->line, connection->lineLength};
 }
 
-// So that the server's operator knows whom to ask.
+// An anonymous login tells the server's operator whom to ask.
 std::string anonymousPassword()
 {
     std::string name = "anonymous";

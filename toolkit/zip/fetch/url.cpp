@@ -58,7 +58,7 @@ fetch_url* refuse(int code)
     return nullptr;
 }
 
-// Between the scheme and the document; false for a port that is none.
+// Takes what stands between the scheme and the document; false for a port that is none.
 bool parseServer(std::string_view& rest, fetch_url& url)
 {
     std::string_view const server = rest.substr(0, rest.find('/'));

@@ -118,7 +118,7 @@ unsigned char* ZipArchiveItem::writeZip64(unsigned char* to, unsigned short leng
     return all || streamSegment_ >= limit16 ? storeLittleEndian(to, streamSegment_) : to;
 }
 
-// Without them nobody can read the data, or knows where a link leads or who signed.
+// Without these fields nobody can read the data, or knows where a link leads or who signed.
 void ZipArchiveItem::collectNecessaryFields(std::vector<unsigned char>& out)
 {
     auto const append = [&](unsigned short id, std::span<unsigned char const> data) {

@@ -188,7 +188,7 @@ void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
     constexpr unsigned short unixFields =
         ZuStatField::groupId | ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
     bool const isLink = stat.knows(ZuStatField::linkName) && !stat.getLinkName().empty();
-    // Where a link leads stands there, too.
+    // The Unix field also says where a link leads.
     if (isLink || (!(mode & dosOnly) && stat.knows(unixFields)))
         setExtraUnix(stat);
     else if (!(mode & dosOnly))
@@ -374,7 +374,7 @@ ZuArchiveItem* ZipArchiveItem::getLinkedItem(unsigned int allowContaining)
     return allowContaining || !isParent(this, target) ? target : nullptr;
 }
 
-// An archive may have a million of them on one file.
+// An archive may have a million streams on one file.
 std::vector<ZuPtr<ZipArchiveItem>>::iterator ZipArchiveItem::findStream(wchar_t const* name)
 {
     return std::ranges::lower_bound(

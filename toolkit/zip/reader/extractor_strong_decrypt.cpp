@@ -88,7 +88,7 @@ private:
                 throw ZuException(ZuStatus::cancelled);
         });
         method.deriveKey(password, password.size());
-        // It may outlive this search.
+        // The method may outlive this search.
         method.setDerivationProgress({});
     }
 

@@ -30,7 +30,7 @@ unsigned int platformOfElf(std::span<unsigned char const> head)
         return Platform::other;
     unsigned int const machine =
         isLittleEndian ? loadLittleEndian<std::uint16_t>(&head[18]) : loadBigEndian<std::uint16_t>(&head[18]);
-    // Intel's run many systems; those that differ say so.
+    // Programs for Intel's processors run on many systems; those that differ say so.
     if (machine == 3 || machine == 6)
         return head[7] == 9 ? 32 : head[7] == 6 ? 2048 : 128;
     auto const found = std::ranges::find(platforms, machine, [](auto const& row) { return row.machine; });

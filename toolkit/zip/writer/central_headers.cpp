@@ -33,7 +33,7 @@ private:
     std::vector<unsigned char> bytes_;
 };
 
-// As an extra field holds it. A store that can't be saved is left out: the archive is worth more.
+// The store as an extra field holds it. One that can't be saved is left out: the archive is worth more.
 std::vector<unsigned char> fieldOf(ZuCertificateStore* store)
 {
     constexpr unsigned char certificates[] = {1, 0};

@@ -260,7 +260,7 @@ ZuArchiveItem* ZipCreateArchive::addForeignItem(ZuArchiveContext* context, ZuExt
                     first ? std::exchange(first, {}) : source.extractStream(data->context, &sourceItem, decodedData);
                 copyVerified(data->context, source, sourceItem, again, target);
             };
-        // Others can't go back, or only by decoding all that comes before.
+        // Other archives can't be gone back in, or only by decoding all that comes before.
         bool const canRepeat = !(source.getArchiveFlags() & (ZuArchiveFlag::solid | ZuArchiveFlag::sequential));
         saveItem(feed ? getCompressMethod(stat, options) : ZuCompressMethod(), feed, canRepeat, options, *data);
     });
@@ -368,14 +368,14 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
         item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
         copyStored(archive, stored, stream_, *ProgressStream::create(data.context, this), item,
                    sourceItem->getCompressSize());
-        // Traditionally encrypted data keep theirs: its flag says against what the password is checked.
+        // Traditionally encrypted data keep their descriptor: its flag says against what the password is checked.
         if (item.getGeneralFlags() & ZipGeneralFlag::descriptor)
             item.writeDataDescriptor(stream_, std::max(item.getSize(), item.getCompressSize()) >= limit32,
                                      headerFlags_);
     });
 }
 
-// Where each item must be signed, one that is needs no other signature. But only its data tell whether it is.
+// Where each item must be signed, one that has a signature needs no other. But only its data tell whether it holds.
 unsigned short ZipCreateArchive::getCopyOptions(ZuItemOptions& options) const
 {
     unsigned short const wanted = options.getOptionFlags();
@@ -399,7 +399,7 @@ void ZipCreateArchive::signCopy(ZuExtractArchive& source, ZipArchiveItem& source
     saveSignatures(data);
 }
 
-// Readers of the new archive need them, too.
+// Readers of the new archive need the certificates of those who signed its entries.
 void ZipCreateArchive::keepCertificates(ZuExtractArchive& source)
 {
     auto* const reader = interfaceOf<ZuZipExtractArchive>(&source);

@@ -354,7 +354,7 @@ void ZipCreateArchive::writeItem(ZipCreateItemData& data)
 
 void ZipCreateArchive::measureLocalHeader(ZipCreateItemData& data)
 {
-    // The path in it comes from the tree.
+    // The header holds the item's path, which comes from the tree.
     auto const lock = lockShared();
     data.headerInfo = data.item->getFinalLocalHeader(archiveOptions_->getExtraData(), headerFlags_, nameCodePage_);
 }
