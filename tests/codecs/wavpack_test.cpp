@@ -113,6 +113,13 @@ TEST(WavPack, EndsWithAFailure)
     stream->reset(inner, 0, 0);
     inner->failure = ZuStatus::writingFailed;
     EXPECT_EQ(statusOf([&] { stream->copyTo(nullptr, zuCopyAll, nullptr, nullptr); }), ZuStatus::writingFailed);
+
+    inner->failure = 0;
+    inner->position = 0;
+    stream->reset(inner, 0, 0);
+    stream->copyTo(nullptr, 100, nullptr, nullptr);
+    stream->close();
+    EXPECT_EQ(statusOf([&] { stream->copyTo(nullptr, zuCopyAll, nullptr, nullptr); }), ZuStatus::notOpen);
 }
 
 } // namespace

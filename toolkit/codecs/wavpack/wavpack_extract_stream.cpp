@@ -156,6 +156,7 @@ unsigned int WavPackExtractStream::read(void*, unsigned int)
 void WavPackExtractStream::copyTo(ZuStream* target, unsigned long long size, unsigned long long* bytesRead,
                                   unsigned long long* bytesWritten)
 {
+    requireOpen();
     unsigned long long const before = compressBytes_;
     unsigned long long written = 0;
     while (written < size && (!pending_.empty() || produce())) {
