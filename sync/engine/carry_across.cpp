@@ -17,13 +17,11 @@ namespace Daxel {
 namespace {
 
 // Adds what the owner lacks, and nothing for anybody else.
-void removeReadOnlyAttribute(std::wstring const& path, mode_t rights)
+void removeReadOnlyAttribute(std::wstring const& path, ItemVersion const& item, mode_t rights)
 {
-    std::string const native = nativeFromWide(path);
-    struct stat status;
-    if (lstat(native.c_str(), &status) != 0 || S_ISLNK(status.st_mode) || (status.st_mode & rights) == rights)
+    if (!item || item.kind == ItemKind::link || (item.rights & rights) == rights)
         return;
-    if (chmod(native.c_str(), (status.st_mode & 07777) | rights) != 0)
+    if (chmod(nativeFromWide(path).c_str(), item.rights | rights) != 0)
         SYNCPAIR_DEBUG("removeReadOnlyAttribute() chmod() failed");
 }
 
@@ -63,9 +61,8 @@ void touch(Tree const& tree, std::wstring const& folder, std::time_t time)
 
 } // namespace
 
-bool PairParts::mayReplace(std::wstring const& path)
+bool PairParts::mayReplace(std::wstring const& path, ItemVersion const& item) const
 {
-    ItemVersion const item = ItemVersion::at(path);
     for (Tree const* const tree : trees())
         if (item.kind == ItemKind::file && liesIn(tree->folder, path))
             return tree->isAsKnown(path, item);
@@ -75,31 +72,34 @@ bool PairParts::mayReplace(std::wstring const& path)
 std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wstring const& destination, int tries)
 {
     SYNCPAIR_DEBUG("doCopy()");
-    if (treeOf(source).isLeftAlone(source) || treeOf(destination).isLeftAlone(destination) || hasNoPlace(destination))
-        return std::nullopt;
-    Tree const& from = treeOf(source);
-    ItemKind const kind = ItemVersion::at(source).kind;
+    Tree const &from = treeOf(source), &to = treeOf(destination);
+    std::optional<ItemKind> firstKind;
     for (;; sleepWithCheck(4, 1000)) {
         // Looked at before each attempt: the user may have saved either of them during the pause.
         CopyOrigin const origin(from, source);
-        ItemVersion const to = ItemVersion::at(destination);
-        if (!origin.version() || origin.version().kind != kind) {
+        ItemVersion const there = ItemVersion::at(destination);
+        ItemKind const kind = origin.version().kind;
+        if (!origin.version() || kind != firstKind.value_or(kind)) {
             SYNCPAIR_DEBUG("doCopy() File not found: %s", nativeFromWide(source).c_str());
             return std::nullopt;
         }
-        if (to && to.kind != kind)
+        firstKind = kind;
+        if (from.isLeftAlone(source, kind) || to.isLeftAlone(destination, there.kind) ||
+            (there ? there.kind != kind : hasNoPlace(destination)))
             return std::nullopt;
-        if (to && kind == ItemKind::folder)
+        if (there && kind == ItemKind::folder)
             return origin;
-        if (!mayReplace(destination))
+        if (!mayReplace(destination, there))
             return std::nullopt;
         try {
             if (kind == ItemKind::folder) {
                 copyHandler->copyDir(source, destination);
                 return origin;
             }
-            removeReadOnlyAttribute(destination, S_IRUSR | S_IWUSR);
-            removeReadOnlyAttribute(source, S_IRUSR);
+            removeReadOnlyAttribute(destination, there, S_IRUSR | S_IWUSR);
+            removeReadOnlyAttribute(source, origin.version(), S_IRUSR);
+            if (from.isEncrypted && liesIn(this->source.folder, destination))
+                StepJournal(stateFiles.steps()).noteCopy(destination);
             if (!copyHandler->copyFile(source, destination)) {
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
                 return std::nullopt;
@@ -111,9 +111,10 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
                                          .append(L" successfully."));
             // The handler may have waited for the file to rest, and copied what was saved meanwhile.
             timespec const copied = ItemVersion::at(destination).time;
-            ItemVersion const now = ItemVersion::at(source);
-            bool const isLater = now && !isSameTime(copied, origin.version().time) && isSameTime(copied, now.time);
-            return isLater ? CopyOrigin(from, source) : origin;
+            if (isSameTime(copied, origin.version().time))
+                return origin;
+            CopyOrigin const later(from, source);
+            return later.version() && isSameTime(copied, later.version().time) ? later : origin;
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());
@@ -140,7 +141,7 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
     if (origin.version().kind == ItemKind::folder)
         touch(to, target, origin.time());
     from.states[source] = origin.stateEntry();
-    to.setState(target, origin);
+    to.setState(target, origin, *copyHandler);
 }
 
 Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)
@@ -151,15 +152,16 @@ Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)
         return Deletion::refused;
     if (innerDisks.mustStay(tree.changeKey(path, isFolder)))
         return Deletion::postponed;
-    if (tree.isLeftAlone(path))
+    ItemVersion const item = ItemVersion::at(path);
+    if (tree.isLeftAlone(path, item.kind))
         return Deletion::done;
-    if (ItemVersion::at(path).kind != (isFolder ? ItemKind::folder : ItemKind::file))
+    if (item.kind != (isFolder ? ItemKind::folder : ItemKind::file))
         return Deletion::postponed;
     unsigned long removed = 1;
     StepJournal const journal(stateFiles.steps());
     try {
         if (isFolder) {
-            removeReadOnlyAttribute(path, S_IRWXU);
+            removeReadOnlyAttribute(path, item, S_IRWXU);
             FolderDeletion deletion(tree, journal);
             if (Deletion const outcome = deletion.remove(path); outcome != Deletion::done)
                 return outcome;

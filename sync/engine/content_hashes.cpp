@@ -112,8 +112,12 @@ std::optional<std::uint32_t> checkSumOfFile(std::string const& path)
 
 std::wstring Tree::generateFileHash(std::wstring const& path) const
 {
+    return generateFileHash(path, ItemVersion::at(path));
+}
+
+std::wstring Tree::generateFileHash(std::wstring const& path, ItemVersion const& item) const
+{
     std::string const native = nativeFromWide(path);
-    ItemVersion const item = ItemVersion::at(native);
     if (item.kind == ItemKind::file)
         return hashOfFile(native);
     if (item.kind != ItemKind::folder)

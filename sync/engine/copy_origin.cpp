@@ -1,13 +1,18 @@
 #include "engine/copy_origin.h"
 
+#include "engine/content_hashes.h"
+#include "engine/copy_handler_interface.h"
 #include "engine/recorded_files.h"
 #include "engine/tree.h"
 #include "support/clock.h"
+#include "support/path_relations.h"
+
+#include <Brimcore/foundation/text_conversion.h>
 
 namespace Daxel {
 
 CopyOrigin::CopyOrigin(Tree const& tree, std::wstring const& path)
-    : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(tree.generateFileHash(path))
+    : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(tree.generateFileHash(path, version_))
 {
 }
 
@@ -20,29 +25,37 @@ bool CopyOrigin::isSavedSince() const
 StateEntry CopyOrigin::stateEntry() const
 {
     // Else nobody knows whether it was this text that was copied, or how much of it. One that has gone can have been
-    // saved before.
-    if (version_.kind == ItemKind::file && ItemVersion::at(path_) != version_)
+    // saved before. But a cloud client may only have dated it anew.
+    if (version_.kind == ItemKind::file && ItemVersion::at(path_) != version_ &&
+        (isHashedInPart(path_, version_) || hashOfFile(nativeFromWide(path_)) != hash_))
         return {};
     StateEntry entry{.hash = hash_};
     noteLook(entry, version_, began_);
     return entry;
 }
 
-StateEntry CopyOrigin::stateEntryOfCopy(Tree const& tree, std::wstring const& copy) const
+bool CopyOrigin::isCopiedTo(std::wstring const& copy, ItemVersion const& now, ISyncCopyHandler& handler) const
+{
+    if (now.time.tv_sec == version_.time.tv_sec && now.time.tv_nsec == version_.time.tv_nsec)
+        return true;
+    bool const isContainer = copy.ends_with(containerExtension);
+    std::optional<std::uint32_t> const text = handler.checkSumOf(isContainer ? copy : path_);
+    return text && text == checkSumOfFile(nativeFromWide(isContainer ? path_ : copy));
+}
+
+StateEntry CopyOrigin::stateEntryOfCopy(Tree const& tree, std::wstring const& copy, ISyncCopyHandler& handler) const
 {
     StateEntry entry;
     noteLook(entry, version_, began_);
     ItemVersion const now = ItemVersion::at(copy);
-    entry.hash = tree.generateFileHash(copy);
+    entry.hash = tree.generateFileHash(copy, now);
     if (version_.kind == ItemKind::folder) {
         if (entry.hash.empty())
             entry.hash = L"+";
         return entry;
     }
-    // Somebody may have saved over it already. Many disks round the fractions, which say little unless all happened
-    // within one second.
-    bool const isCopy = entry.seen ? now.time.tv_sec <= time() : isSameTime(now.time, version_.time);
-    if (!isCopy)
+    // Somebody may have saved over it already.
+    if (!isCopiedTo(copy, now, handler))
         entry.hash.clear();
     if (entry.seen)
         entry.seen = now;

@@ -11,6 +11,7 @@
 
 namespace Daxel {
 
+class ISyncCopyHandler;
 struct Tree;
 
 class CopyOrigin {
@@ -21,11 +22,15 @@ public:
     std::time_t time() const { return version_.time.tv_sec; }
 
     bool isSavedSince() const;
+    // Whether a file in the other tree still is the copy that was made of this one. Disks and cloud clients round
+    // dates, and beside one from a clock that is ahead a new save looks old: where the dates differ at all, the texts
+    // tell.
+    bool isCopiedTo(std::wstring const& copy, ItemVersion const& now, ISyncCopyHandler& handler) const;
 
     // The item's own state entry once it has been carried over.
     StateEntry stateEntry() const;
     // That of its copy, which bears the same time.
-    StateEntry stateEntryOfCopy(Tree const& tree, std::wstring const& copy) const;
+    StateEntry stateEntryOfCopy(Tree const& tree, std::wstring const& copy, ISyncCopyHandler& handler) const;
 
 private:
     std::wstring const path_;

@@ -54,7 +54,7 @@ struct PairParts {
     void carryParents(Tree& from, std::wstring const& path, Tree& to);
     void recordCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target,
                     CopyOrigin const& origin);
-    bool mayReplace(std::wstring const& path);
+    bool mayReplace(std::wstring const& path, ItemVersion const& now) const;
     Deletion doDelete(std::wstring const& path, bool isFolder);
     bool renameHandler(std::wstring const& from, std::wstring const& to);
     // Of two changes in one second: whether the texts differ. If not, both are recorded.

@@ -242,7 +242,7 @@ void resolveRename(PairParts& pair, Tree& tree1, Tree& tree2)
 bool PairParts::renameHandler(std::wstring const& from, std::wstring const& to)
 {
     Tree const& tree = treeOf(from);
-    if (tree.isLeftAlone(from) || tree.isLeftAlone(to))
+    if (tree.isLeftAlone(from, ItemVersion::at(from).kind) || tree.isLeftAlone(to, ItemVersion::at(to).kind))
         return false;
     StepJournal const journal(stateFiles.steps());
     journal.noteRename(from, to);

@@ -81,6 +81,34 @@ void replaySteps(PairParts& pair)
     }
 }
 
+// The lists don't know what the last run decrypted before it was ended. A user who has saved over such a text has seen
+// it, but beside a date from another device's clock the save can look older.
+void recordNotedCopies(PairParts& pair)
+{
+    Tree &source = pair.source, &dest = pair.dest;
+    for (std::wstring const& plain : StepJournal::readCopies(pair.stateFiles.steps())) {
+        if (!liesIn(source.folder, plain)) // the pair has had another folder
+            continue;
+        std::wstring const container = dest.pathFor(keyBelow(source.folder, plain, false), false);
+        ItemVersion const now = ItemVersion::at(plain);
+        CopyOrigin const original(dest, container);
+        auto const state = source.states.find(plain);
+        bool const isOld = state != source.states.end() && isAsRecorded(plain, now, state->second);
+        if (isOld || now.kind != ItemKind::file || original.version().kind != ItemKind::file)
+            continue;
+        pair.dirty = true;
+        if (original.isCopiedTo(plain, now, *pair.copyHandler)) {
+            dest.states[container] = original.stateEntry();
+            source.setState(plain, original, *pair.copyHandler);
+            continue;
+        }
+        // Whether the text came to its place at all can't be told: both are kept, unless the save looks newer anyway.
+        std::optional<timespec> const savedAt = pair.copyHandler->savedAt(container);
+        source.states[plain] = {.time = savedAt ? savedAt->tv_sec : original.time()};
+        dest.states.try_emplace(container);
+    }
+}
+
 // What only one state list knows, neither knows.
 void forgetWhatOneListKnows(PairParts& pair)
 {
@@ -100,8 +128,9 @@ void forgetWhatOneListKnows(PairParts& pair)
 }
 
 // Records the files and folders of the first folder in the queue that are alike on both sides, and queues its folders.
-void recordWhatIsAlike(Tree& source, std::deque<std::wstring>& folders, Tree& dest)
+void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
 {
+    Tree &source = pair.source, &dest = pair.dest;
     FolderListing listing(nativeFromWide(folders.front()), folders.front() == source.folder);
     // Asked for one by one, "makefile" would be there as well on a disk that takes letters of either case.
     std::wstring const otherFolder = dest.pathFor(keyBelow(source.folder, folders.front(), true), true);
@@ -121,10 +150,11 @@ void recordWhatIsAlike(Tree& source, std::deque<std::wstring>& folders, Tree& de
         if (other.kind != entry->version.kind || !isSameTime(other.time, entry->version.time))
             continue;
         CopyOrigin const original(source, path);
-        if (!isFolder && (original.version() != entry->version || original.isSavedSince()))
+        if (!isFolder && (original.version() != entry->version || original.isSavedSince() ||
+                          !original.isCopiedTo(counterpart, other, *pair.copyHandler)))
             continue;
         source.states[path] = original.stateEntry();
-        dest.setState(counterpart, original);
+        dest.setState(counterpart, original, *pair.copyHandler);
     }
 }
 
@@ -175,12 +205,13 @@ void loadStateFromDisk(PairParts& pair)
     }
     readSeen(pair);
     replaySteps(pair);
+    recordNotedCopies(pair);
     forgetWhatOneListKnows(pair);
 }
 
 void stateMissingIndex(PairParts& pair)
 {
-    Tree &source = pair.source, &dest = pair.dest;
+    Tree const& source = pair.source;
     for (Tree* const tree : pair.trees()) {
         tree->states.clear();
         tree->missed = {};
@@ -189,7 +220,7 @@ void stateMissingIndex(PairParts& pair)
     std::deque<std::wstring> folders{source.folder};
     for (; !folders.empty(); folders.pop_front()) {
         try {
-            recordWhatIsAlike(source, folders, dest);
+            recordWhatIsAlike(pair, folders);
         } catch (boost::filesystem::filesystem_error const& error) {
             // One folder that can't be read is compared once it can; without the root there is nothing to go by.
             if (folders.front() == source.folder)
@@ -197,6 +228,7 @@ void stateMissingIndex(PairParts& pair)
             SYNCPAIR_DEBUG("stateMissingIndex() %s", error.what());
         }
     }
+    recordNotedCopies(pair);
     if (!source.states.empty())
         writeStateLists(pair);
 }

@@ -20,6 +20,8 @@ std::wstring inOneLine(std::wstring path)
     return path;
 }
 
+constexpr std::string_view copyMark = "copy ";
+
 } // namespace
 
 StepJournal::StepJournal(boost::filesystem::path const& file)
@@ -48,6 +50,21 @@ void StepJournal::noteOutcome(bool isDone) const
     note(isDone ? L"done\n" : L"failed\n");
 }
 
+void StepJournal::noteCopy(std::wstring const& plain) const
+{
+    note(wideFromNative(copyMark) + inOneLine(plain) + L'\n');
+}
+
+std::vector<std::wstring> StepJournal::readCopies(boost::filesystem::path const& file)
+{
+    std::vector<std::wstring> copies;
+    boost::filesystem::ifstream lines(file, std::ios::binary);
+    for (std::string line; std::getline(lines, line);)
+        if (line.starts_with(copyMark))
+            copies.push_back(wideFromNative(line.substr(copyMark.size())));
+    return copies;
+}
+
 std::vector<StepJournal::Step> StepJournal::read(boost::filesystem::path const& file)
 {
     std::vector<Step> steps;
@@ -58,7 +75,7 @@ std::vector<StepJournal::Step> StepJournal::read(boost::filesystem::path const& 
             steps.push_back({wideFromNative(line.substr(0, tab)), wideFromNative(line.substr(tab).erase(0, 1)), false});
         else if (!steps.empty() && line == "done")
             steps.back().isCertain = true;
-        else if (!steps.empty())
+        else if (!steps.empty() && !line.starts_with(copyMark))
             steps.pop_back();
     }
     return steps;

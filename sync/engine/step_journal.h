@@ -1,6 +1,6 @@
-// What the engine has deleted and renamed since it last wrote the state lists. Without that, a run that was ended in
-// between would take its own deletions for somebody else's, and a file that the user has made anew since would go with
-// them.
+// What the engine has deleted, renamed and decrypted since it last wrote the state lists. Without that, a run that was
+// ended in between would take its own deletions for somebody else's, and a file that the user has made anew since would
+// go with them.
 
 #pragma once
 
@@ -25,6 +25,8 @@ public:
     void noteDeletion(std::wstring const& path) const;
     void noteRename(std::wstring const& from, std::wstring const& to) const;
     void noteOutcome(bool isDone) const;
+    // Of a text out of a container. What came of it can be seen.
+    void noteCopy(std::wstring const& plain) const;
 
     struct Step {
         std::wstring from, to; // nothing when it was deleted
@@ -33,6 +35,8 @@ public:
 
     // Without the steps that failed.
     static std::vector<Step> read(boost::filesystem::path const& file);
+    // The plain files that were copied.
+    static std::vector<std::wstring> readCopies(boost::filesystem::path const& file);
 
 private:
     void note(std::wstring const& line) const;

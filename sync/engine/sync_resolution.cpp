@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <cwchar>
+#include <sys/stat.h>
 #include <utility>
 
 namespace Daxel {
@@ -163,7 +164,7 @@ private:
             if (outcome == Deletion::refused && (isLastAttempt_ || !deletion.isFolder))
                 reportRefusedDeletion(from, deletion);
             // Forgotten, a deletion that met a save can't look newer than that in the next cycle.
-            if (deletion.isFolder || pair_.mayReplace(target))
+            if (deletion.isFolder || pair_.mayReplace(target, ItemVersion::at(target)))
                 return;
         }
         from.delState(deletion.fullPath, deletion.isFolder);
@@ -172,13 +173,18 @@ private:
 
     bool copy(Tree& from, SyncObject const& change, Tree& to, std::wstring const& target)
     {
-        if (from.isLeftAlone(change.fullPath) || to.isLeftAlone(target))
+        ItemVersion const here = ItemVersion::at(change.fullPath);
+        ItemVersion there = ItemVersion::at(target);
+        if (from.isLeftAlone(change.fullPath, here.kind) || to.isLeftAlone(target, there.kind))
             return true;
-        if (!removeOtherKind(from, change, to) && !makeRoom(from, change, to, target))
+        bool const hasReplaced = removeOtherKind(from, change, to);
+        if (!hasReplaced && !makeRoom(from, change, to, target, there.kind))
             return true;
-        if (!pair_.mayReplace(target))
+        if (hasReplaced || (there && there.kind != kindOf(change)))
+            there = ItemVersion::at(target);
+        if (!pair_.mayReplace(target, there))
             return !isNameTaken(from, change, target);
-        if (ItemVersion::at(change.fullPath).kind != kindOf(change))
+        if (here.kind != kindOf(change))
             return true;
         pair_.carryParents(from, change.fullPath, to);
         std::optional<CopyOrigin> const origin = pair_.doCopy(change.fullPath, target, copyTries);
@@ -191,7 +197,8 @@ private:
         if (!origin && from.isStray(change) && isCloudClients(from.folder, change.fullPath))
             return true;
         if (!origin)
-            return !pair_.mayReplace(target) || !ItemVersion::at(change.fullPath); // saved or deleted during the copy
+            // It may have been saved or deleted during the copy.
+            return !pair_.mayReplace(target, ItemVersion::at(target)) || !ItemVersion::at(change.fullPath);
         pair_.recordCopy(from, change.fullPath, to, target, *origin);
         return true;
     }
@@ -224,9 +231,8 @@ private:
 
     // One device has a file and the other a folder of that name, and nobody has deleted either. The file gets a name of
     // its own. False when that was the change itself: it's carried over once a scan has seen the new name.
-    bool makeRoom(Tree& from, SyncObject const& change, Tree& to, std::wstring const& target)
+    bool makeRoom(Tree& from, SyncObject const& change, Tree& to, std::wstring const& target, ItemKind there)
     {
-        ItemKind const there = ItemVersion::at(target).kind;
         if (change.isFolder && there == ItemKind::file)
             giveOwnName(keyBelow(to.folder, target, false));
         if (change.isFolder || there != ItemKind::folder || from.isStray(change))
@@ -276,8 +282,8 @@ private:
         }
         tree1_.states[path1] = origin1.stateEntry();
         tree2_.states[path2] = origin2.stateEntry();
-        tree1_.setState(pair_.copyHandler->handleExtension(copies[0]), origin2);
-        tree2_.setState(pair_.copyHandler->handleExtension(copies[1]), origin1);
+        tree1_.setState(pair_.copyHandler->handleExtension(copies[0]), origin2, *pair_.copyHandler);
+        tree2_.setState(pair_.copyHandler->handleExtension(copies[1]), origin1, *pair_.copyHandler);
     }
 
     // Once, since it may stay like that for good.
@@ -310,20 +316,35 @@ public:
     explicit RootWatch(PairParts const& pair) : trees_(pair.trees())
     {
         NotedRoots const noted = readNotedRoots(pair.stateFiles.roots());
-        for (Tree const* const tree : trees_)
+        for (Tree const* const tree : trees_) {
+            places_[tree->isEncrypted] = placeOf(*tree);
             roots_[tree->isEncrypted] = identifyRoot(*tree, noted);
+        }
     }
 
+    // Asked before each step: as long as the paths lead to the same place, that is enough.
     bool areThere() const
     {
         return std::ranges::all_of(trees_, [this](Tree const* tree) {
             FolderIdentity const& root = roots_[tree->isEncrypted];
-            return root && identifyRoot(*tree, roots_) == root;
+            Place const place = placeOf(*tree);
+            return root && ((place && place == places_[tree->isEncrypted]) || identifyRoot(*tree, roots_) == root);
         });
     }
 
 private:
+    using Place = std::optional<std::pair<dev_t, ino_t>>;
+
+    static Place placeOf(Tree const& tree)
+    {
+        struct stat status;
+        if (stat(nativeFromWide(tree.folder).c_str(), &status) != 0)
+            return std::nullopt;
+        return std::pair(status.st_dev, status.st_ino);
+    }
+
     std::array<Tree const*, 2> const trees_;
+    std::array<Place, 2> places_;
     NotedRoots roots_;
 };
 

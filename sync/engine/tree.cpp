@@ -47,9 +47,9 @@ bool Tree::lacks(std::wstring const& path, bool isFolder) const
     return (!now || isOtherKind || isSpelledOtherwise(nativeFromWide(path))) && !passesThroughLink(folder, path);
 }
 
-bool Tree::isLeftAlone(std::wstring const& path) const
+bool Tree::isLeftAlone(std::wstring const& path, ItemKind kind) const
 {
-    return IgnoredFiles::isDropboxMetadata(nativeFromWide(lastComponent(path)), ItemVersion::at(path).kind) ||
+    return IgnoredFiles::isDropboxMetadata(nativeFromWide(lastComponent(path)), kind) ||
            passesThroughLink(folder, path);
 }
 
@@ -97,10 +97,10 @@ bool Tree::records(std::wstring const& path, bool isFolder) const
     return state != states.end() && state->second.isFolder() == isFolder;
 }
 
-void Tree::setState(std::wstring const& path, CopyOrigin const& origin)
+void Tree::setState(std::wstring const& path, CopyOrigin const& origin, ISyncCopyHandler& handler)
 {
     SYNCPAIR_DEBUG("setState() %s", nativeFromWide(path).c_str());
-    states[path] = origin.stateEntryOfCopy(*this, path);
+    states[path] = origin.stateEntryOfCopy(*this, path, handler);
 }
 
 void Tree::delState(std::wstring const& path, bool isFolder)

@@ -19,6 +19,7 @@
 namespace Daxel {
 
 class CopyOrigin;
+class ISyncCopyHandler;
 
 // What the scans found, by the names that changeKey gives.
 using SyncList = std::map<std::wstring, SyncObject>;
@@ -65,13 +66,14 @@ struct Tree {
     // is behind it may only be out of reach.
     bool lacks(std::wstring const& path, bool isFolder) const;
     // Links, whatever lies behind one, and the cloud client's files.
-    bool isLeftAlone(std::wstring const& path) const;
+    bool isLeftAlone(std::wstring const& path, ItemKind kind) const;
     // Nobody has saved the file since a scan, or else the last cycle, saw it. Only such a one may be replaced or
     // deleted; the others wait for the next scan.
     bool isAsKnown(std::wstring const& path, ItemVersion const& now) const;
 
     // Content hashes. That of a folder begins with "+"; a plain folder takes its own along when it is renamed.
     std::wstring generateFileHash(std::wstring const& path) const;
+    std::wstring generateFileHash(std::wstring const& path, ItemVersion const& now) const;
     bool setFolderRenameId(std::wstring const& folder) const;
     std::wstring getFolderRenameId(std::wstring const& folder) const;
 
@@ -93,7 +95,7 @@ struct Tree {
 
     bool records(std::wstring const& path, bool isFolder) const;
     // Records a copy, also when it's gone already: only what is recorded can be missed.
-    void setState(std::wstring const& path, CopyOrigin const& origin);
+    void setState(std::wstring const& path, CopyOrigin const& origin, ISyncCopyHandler& handler);
     // With a folder goes all that is recorded below it; so it does in the next one.
     void delState(std::wstring const& path, bool isFolder);
     void updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, bool isFolder);

@@ -24,6 +24,7 @@ struct ItemVersion {
     // These two change whenever somebody saves, too, but also with many things that leave the content as it is.
     std::uint64_t inode = 0;
     timespec statusTime{};
+    unsigned int rights = 0;
 
     // Throws a boost::filesystem::filesystem_error when the disk can't tell.
     static ItemVersion at(std::string const& path);

@@ -11,6 +11,7 @@ namespace Daxel {
 class OpenPair : public SyncPair {
 public:
     PairParts& parts() { return *parts_; }
+    PairParts const& parts() const { return *parts_; }
 };
 
 } // namespace Daxel

@@ -1,55 +1,17 @@
 #include "random_users.h"
 
-#include "engine/ignored_files.h"
 #include "helpers/temporary_folder.h"
-#include "support/path_relations.h"
 
 #include <log4cplus/loggingmacros.h>
 
 #include <algorithm>
-#include <fcntl.h>
-#include <sys/stat.h>
 
 namespace Daxel {
 
 namespace fs = std::filesystem;
 
-namespace {
-
-bool isFolder(std::string const& name)
-{
-    return name.ends_with('/');
-}
-
-std::string parentOf(std::string const& name)
-{
-    return name.substr(0, name.rfind('/', name.size() - 2) + 1);
-}
-
-std::string withoutSlash(std::string const& name)
-{
-    return isFolder(name) ? name.substr(0, name.size() - 1) : name;
-}
-
-// The item itself, and everything in it when it's a folder.
-template <class Action>
-void forEachIn(RandomUsers::Tree const& tree, std::string const& name, Action action)
-{
-    for (auto item = tree.lower_bound(name); item != tree.end() && item->first.starts_with(name); ++item)
-        if (isFolder(name) || item->first == name)
-            action(*item);
-}
-
-void setTime(fs::path const& file, timespec time)
-{
-    timespec const times[] = {time, time};
-    ::utimensat(AT_FDCWD, file.c_str(), times, 0);
-}
-
-} // namespace
-
-RandomUsers::RandomUsers(unsigned seed, fs::path const& inside, fs::path const& outside, RandomContainers& containers)
-    : random_(seed), roots_{inside, outside}, containers_(containers)
+RandomUsers::RandomUsers(unsigned seed, RandomHost const& host, RandomContainers& containers)
+    : random_(seed), host_(host), containers_(containers)
 {
 }
 
@@ -84,26 +46,15 @@ void RandomUsers::work(int most)
     }
 }
 
-RandomUsers::Tree RandomUsers::tree(Side side)
+ItemTree RandomUsers::tree(Side side)
 {
-    Tree tree;
-    for (fs::directory_entry const& entry : fs::recursive_directory_iterator(roots_[side])) {
-        std::string name = entry.path().native().substr(roots_[side].native().size() + 1);
+    ItemTree tree = side == user ? readPlainTree(host_.inside()) : readContainers(host_.outside());
+    for (auto& [name, content] : tree) {
         hasSeenConflict_ |= name.find(".daxel_conflict") != name.npos;
-        if (entry.is_directory())
-            tree[name + '/'];
-        else if (side == user && !IgnoredFiles::ignore(entry.path().filename().native(), ItemKind::file))
-            tree[name] = readFile(entry.path());
-        else if (side == device && name.ends_with(".daxel"))
-            tree[name.substr(0, name.size() - 6)] = containers_.unpack(readFile(entry.path()));
+        if (side == device && !isFolder(name))
+            content = containers_.unpack(content);
     }
     return tree;
-}
-
-void RandomUsers::noteKill()
-{
-    note("killed");
-    pair = nullptr;
 }
 
 // What is saved under the old name of a file that was renamed and then changed may be older than its deletion.
@@ -153,7 +104,7 @@ void RandomUsers::copy(View& view)
     note((view.side == user ? "user copies " : "device copies ") + from + " to " + to);
     fs::path const source = pathOf(view.side, from), copy = pathOf(view.side, to);
     fs::copy_file(source, copy);
-    bool const keepsTime = random(2) == 0 && !passesForKnown(view, from, to);
+    bool const keepsTime = random(2) == 0;
     if (view.side == device && !keepsTime)
         writeFile(copy, containers_.pack(view.own.at(from), now));
     setTime(copy, keepsTime ? ItemVersion::at(source.native()).time : timespec{now, ++saves_});
@@ -204,19 +155,13 @@ void RandomUsers::move(View& view)
     if (from.empty())
         return;
     std::string const to = newName(view) + (isFolder(from) ? "/" : "");
-    if (!mayTouch(view, from) || !isFree(view, to, passesForSave(view.side, from, to)) || to.starts_with(from) ||
-        passesForKnown(view, from, to))
+    if (!mayTouch(view, from) || !isFree(view, to, false) || to.starts_with(from))
         return;
     touch(view, from);
     note((view.side == user ? "user moves " : "device moves ") + from + " to " + to);
-    std::vector<fs::path> saves;
     forEachIn(view.own, from, [&](auto const& item) {
         std::string const newName = to + item.first.substr(from.size());
-        lastHand_[newName] = {view.side, cycles};
-        if (passesForSave(view.side, item.first, newName)) {
-            saves.push_back(pathOf(view.side, newName));
-            noteSave(view.side, newName, item.second);
-        }
+        lastHand_[newName] = {view.side, host_.cycles()};
         for (auto& [oldName, renaming] : renamings_[view.side])
             if (renaming.newName == item.first)
                 renaming.newName = newName;
@@ -225,20 +170,15 @@ void RandomUsers::move(View& view)
             renamings_[view.side][item.first] = {newName, {}};
     });
     fs::rename(pathOf(view.side, from), pathOf(view.side, to));
-    for (fs::path const& save : saves) {
-        if (view.side == device)
-            writeFile(save, containers_.pack(containers_.unpack(readFile(save)), now));
-        setTime(save, {now, ++saves_});
-    }
     sign(view.side, to);
 }
 
 fs::path RandomUsers::pathOf(Side side, std::string const& name) const
 {
-    return roots_[side] / (side == device && !isFolder(name) ? name + ".daxel" : withoutSlash(name));
+    return side == user ? plainPath(host_.inside(), name) : containerPath(host_.outside(), name);
 }
 
-std::string RandomUsers::pick(Tree const& tree, bool wantsFolder)
+std::string RandomUsers::pick(ItemTree const& tree, bool wantsFolder)
 {
     std::vector<std::string> names;
     for (auto const& [name, text] : tree)
@@ -268,7 +208,7 @@ bool RandomUsers::mayTouch(View const& view, std::string const& name) const
         bool isSettled = other != view.other.end() && other->second == item.second;
         // Whether a folder is the old one or was made anew can't be seen.
         auto const hand = lastHand_.find(item.first);
-        if (isFolder(item.first) && hand != lastHand_.end() && hand->second.cycle + 2 > cycles)
+        if (isFolder(item.first) && hand != lastHand_.end() && hand->second.cycle + 2 > host_.cycles())
             isSettled = false;
         // What the other one has renamed and then saved is still the same item when its whole folder has moved.
         auto const renaming = renamings_[!view.side].find(item.first);
@@ -285,7 +225,7 @@ bool RandomUsers::isFree(View const& view, std::string const& name, bool isNewTe
     // The other one's item may have moved away with its folder, and the two would meet under the new name.
     auto const hand = lastHand_.find(name);
     bool const isContested =
-        hand != lastHand_.end() && hand->second.side != view.side && hand->second.cycle + 2 > cycles;
+        hand != lastHand_.end() && hand->second.side != view.side && hand->second.cycle + 2 > host_.cycles();
     // A save that this one has never seen may have moved to the name with its folder, and would be replaced.
     auto const other = view.other.find(name);
     bool const isUnseen =
@@ -294,7 +234,7 @@ bool RandomUsers::isFree(View const& view, std::string const& name, bool isNewTe
     bool isFree = !isContested && !isUnseen && !view.own.contains(file) && !view.own.contains(folder);
     auto const check = [&](auto const& item) {
         bool const isSavedOver = isNewText && item.first == name;
-        isFree = isFree && isLeftBy(view.side, item.first) && (isSavedOver || !(isKilled || isMoved));
+        isFree = isFree && isLeftBy(view.side, item.first) && (isSavedOver || mayMeetOldNames);
     };
     forEachIn(view.other, folder, check);
     for (std::string path = file; !path.empty(); path = withoutSlash(parentOf(path)))
@@ -320,58 +260,20 @@ bool RandomUsers::isMovedAway(View const& view, std::string const& name) const
     return moved != view.other.end() && moved->second == view.own.at(name);
 }
 
-// Whether one of the files would come to a name under which the engine knows another one of the same second.
-bool RandomUsers::passesForKnown(View const& view, std::string const& from, std::string const& to) const
-{
-    bool passes = false;
-    forEachIn(view.own, from, [&](auto const& item) {
-        std::string const newName = to + item.first.substr(from.size());
-        if (isFolder(newName))
-            return;
-        std::wstring const path = pathOf(view.side, newName).wstring();
-        // What a killed engine has written down is anybody's guess.
-        passes |= path == copied.wstring() || (isKilled && lastHand_.contains(newName));
-        if (!pair)
-            return;
-        StateList const& states = view.side == user ? pair->parts().source.states : pair->parts().dest.states;
-        auto const state = states.find(path);
-        passes |= state != states.end() &&
-                  ItemVersion::at(pathOf(view.side, item.first).native()).time.tv_sec == state->second.time;
-    });
-    return passes;
-}
-
-// A text that the engine has never seen, in place of one that it knows. That is how many programs save, and then its
-// time is that of the save.
-bool RandomUsers::passesForSave(Side side, std::string const& from, std::string const& to) const
-{
-    if (!pair || isFolder(from) || isKnownText(side, from))
-        return false;
-    return (side == user ? pair->parts().source.states : pair->parts().dest.states)
-        .contains(pathOf(side, to).wstring());
-}
-
 // Saved and then moved, a file can't be told from one that was deleted beside a new one.
 bool RandomUsers::isKnownText(Side side, std::string const& name) const
 {
-    if (!pair || isFolder(name))
+    if (!host_.pair() || isFolder(name))
         return false;
     std::wstring const path = pathOf(side, name).wstring();
-    StateList const& states = side == user ? pair->parts().source.states : pair->parts().dest.states;
-    auto const state = states.find(path);
-    return state != states.end() && state->second.hash == pair->parts().source.generateFileHash(path);
+    Tree const& tree = *host_.pair()->parts().trees()[side];
+    auto const state = tree.states.find(path);
+    return state != tree.states.end() && state->second.hash == tree.generateFileHash(path);
 }
 
-// Everybody looks at whole seconds, so a change within the second of the other one's would pass for the same.
 void RandomUsers::touch(View const& view, std::string const& name)
 {
-    forEachIn(view.own, name, [&](auto const& item) {
-        struct stat status;
-        if (!isFolder(item.first) && !isLeftBy(view.side, item.first) &&
-            ::stat(pathOf(view.side, item.first).c_str(), &status) == 0)
-            now = std::max(now, status.st_mtime + 1);
-        lastHand_[item.first] = {view.side, cycles};
-    });
+    forEachIn(view.own, name, [&](auto const& item) { lastHand_[item.first] = {view.side, host_.cycles()}; });
 }
 
 void RandomUsers::write(Side side, std::string const& name)
@@ -398,7 +300,7 @@ void RandomUsers::noteSave(Side side, std::string const& name, std::string const
 void RandomUsers::sign(Side side, std::string name)
 {
     for (; !name.empty(); name = parentOf(name)) {
-        lastHand_[name] = {side, cycles};
+        lastHand_[name] = {side, host_.cycles()};
         renamings_[side].erase(name);
     }
 }

@@ -2,12 +2,13 @@
 // may expect to find again: every text that nobody deleted or saved over.
 //
 // They keep apart only where the engine has to give up one of two versions, as every such tool does: nobody touches an
-// item while the other one's change of it is on its way, and no file is moved onto another one of the same second.
+// item while the other one's change of it is on its way.
 
 #pragma once
 
-#include "open_pair.h"
 #include "random_containers.h"
+#include "random_host.h"
+#include "random_trees.h"
 
 #include <filesystem>
 #include <map>
@@ -22,15 +23,12 @@ class RandomUsers {
 public:
     enum Side { user, device };
 
-    RandomUsers(unsigned seed, std::filesystem::path const& inside, std::filesystem::path const& outside,
-                RandomContainers& containers);
+    RandomUsers(unsigned seed, RandomHost const& host, RandomContainers& containers);
 
     // At most so many changes, by either of them.
     void work(int most);
 
-    // Path to text; folders end in a slash.
-    using Tree = std::map<std::string, std::string>;
-    Tree tree(Side side);
+    ItemTree tree(Side side);
     // Whether it has ever shown both versions of a conflict.
     bool hasSeenConflict() const { return hasSeenConflict_; }
 
@@ -42,23 +40,11 @@ public:
 
     int random(int below) { return std::uniform_int_distribution(0, below - 1)(random_); }
 
-    // Whether the engine is killed now and then. What was deleted shortly before can come back, and would meet what has
-    // taken its name since.
-    bool isKilled = false;
-    // Whether one of the two folders is moved to another place now and then. The engine forgets what it knew.
-    bool isMoved = false;
-    void setRoot(Side side, std::filesystem::path const& root) { roots_[side] = root; }
-
-    // Null while the engine doesn't run.
-    OpenPair* pair = nullptr;
-    // What it knew is gone: it may not recognise any more what has got another name.
-    void noteKill();
+    // Whether the engine keeps all that it knows. Else what was deleted shortly before can come back, and would meet
+    // what has taken its name since.
+    bool mayMeetOldNames = true;
     // Seconds since 1970 on everybody's clock.
     std::time_t now = 1'600'000'000;
-    // The file that the engine is copying right now: it will know that name in a moment.
-    std::filesystem::path copied;
-    // How often the engine has been through.
-    int cycles = 0;
 
 private:
     struct Hand {
@@ -68,7 +54,7 @@ private:
 
     struct View {
         Side side;
-        Tree own, other;
+        ItemTree own, other;
     };
 
     void save(View& view);
@@ -79,15 +65,13 @@ private:
     void move(View& view);
 
     std::filesystem::path pathOf(Side side, std::string const& name) const;
-    std::string pick(Tree const& tree, bool isFolder);
+    std::string pick(ItemTree const& tree, bool isFolder);
     std::string newName(View const& view);
     bool isOnBothSides(View const& view, std::string const& folder) const;
     bool mayTouch(View const& view, std::string const& name) const;
     bool isFree(View const& view, std::string const& name, bool isNewText) const;
     bool isLeftBy(Side side, std::string const& name) const;
     bool isMovedAway(View const& view, std::string const& name) const;
-    bool passesForKnown(View const& view, std::string const& from, std::string const& to) const;
-    bool passesForSave(Side side, std::string const& from, std::string const& to) const;
     bool isKnownText(Side side, std::string const& name) const;
     void touch(View const& view, std::string const& name);
     void noteChange(std::string const& name);
@@ -97,7 +81,7 @@ private:
     void sign(Side side, std::string name);
 
     std::mt19937 random_;
-    std::filesystem::path roots_[2];
+    RandomHost const& host_;
     RandomContainers& containers_;
     std::set<std::string> ledger_;
     std::map<std::string, Hand> lastHand_; // on this name

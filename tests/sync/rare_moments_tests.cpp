@@ -4,6 +4,9 @@
 
 #include <boost/system/system_error.hpp>
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 namespace Daxel {
 namespace {
 
@@ -402,6 +405,72 @@ TEST_F(RareMoments, AMovedFileThatCouldNotBeCarriedOverAtOnce)
     cycle();
     cycle();
     expectTexts({"old but good", "newer", "good, too", "newer, too"});
+}
+
+// The clock of the laptop that it comes from is minutes ahead, and beside its date any save looks old.
+TEST_F(RareMoments, ASaveRightAfterTheCopyOfATextFromTheFuture)
+{
+    saveContainer("a", "from another device");
+    setTime(outside / "a.daxel", now + 300);
+    handler->afterCopy = [&] {
+        if (plain("a") == "from another device")
+            savePlain("a", "from the user");
+    };
+    cycle();
+    cycle();
+    expectAgreement({{"a", "from the user"}});
+}
+
+// Cloud clients keep whole seconds, and there is no state yet that would know either text.
+TEST_F(RareMoments, TwoTextsOfOneSecondBeforeTheFirstCycle)
+{
+    savePlain("a", "from the user");
+    timespec const times[] = {{now, 500}, {now, 500}};
+    utimensat(AT_FDCWD, (inside / "a").c_str(), times, 0);
+    saveContainer("a", "from another device");
+    start();
+    cycle();
+    cycle();
+    expectTexts({"from the user", "from another device"});
+}
+
+// The other device's clock is ahead, so the save looks older than the text in whose place it was made.
+TEST_F(RareMoments, ASaveOverACopyThatNobodyHasWrittenDown)
+{
+    savePlain("b", "text");
+    cycle();
+    struct Killed {};
+    for (std::string const name : {"a", "b"})
+        saveContainer(name, "from another device");
+    for (std::string const name : {"a", "b"})
+        setTime(outside / (name + ".daxel"), now + 300);
+    int copies = 0;
+    handler->afterCopy = [&] {
+        if (++copies == 2)
+            throw Killed();
+    };
+    EXPECT_THROW(cycle(), Killed);
+    savePlain("a", "from the user");
+    savePlain("b", "from the user, too");
+    start();
+    cycle();
+    cycle();
+    expectTexts({"from another device", "from the user", "from the user, too"});
+}
+
+// Taken for another text, it would stand against the user's next save.
+TEST_F(RareMoments, AContainerIsDatedAnewWhileItIsCopied)
+{
+    saveContainer("a", "from another device");
+    handler->duringCopy = [&](boost::filesystem::path const& source) {
+        setTime(source.native(), now + 300);
+        return true;
+    };
+    cycle();
+    handler->duringCopy = {};
+    savePlain("a", "from the user");
+    cycle();
+    expectAgreement({{"a", "from the user"}});
 }
 
 } // namespace

@@ -27,6 +27,8 @@ void StandInHandler::setFolders(std::wstring inside, std::wstring outside)
 
 bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem::path destination)
 {
+    if (liesIn(outside_, source.wstring()) && isDownload(source.wstring()))
+        return false;
     boost::filesystem::path const target = handleExtension(destination.wstring());
     boost::filesystem::create_directories(target.parent_path());
     ItemVersion const sourceBefore = ItemVersion::at(source.native()), targetBefore = ItemVersion::at(target.native());

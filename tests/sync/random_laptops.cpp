@@ -1,0 +1,363 @@
+#include "random_laptops.h"
+
+#include "killed_process.h"
+#include "support/clock.h"
+#include "support/disk_items.h"
+
+#include <log4cplus/loggingmacros.h>
+
+#include <algorithm>
+#include <vector>
+
+namespace Daxel {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::unique_ptr<RandomContainers> newContainers(bool isReal, unsigned seed, fs::path const& folder)
+{
+    return isReal ? realContainers(folder) : standInContainers(seed);
+}
+
+} // namespace
+
+RandomLaptops::RandomLaptops(unsigned seed, bool isReal, bool isWatched)
+    : random_(seed), containers_{newContainers(isReal, seed, folder_ / "device0"),
+                                 newContainers(isReal, seed + 1, folder_ / "device1")},
+      hosts_{{folder_ / "0", *containers_[0], surroundings()}, {folder_ / "1", *containers_[1], surroundings()}},
+      client_(hosts_[0].outside(), hosts_[1].outside(),
+              {[this](int below) { return random(below); }, [this](int laptop) { return clock(laptop); },
+               [this](std::string const& event) { note(event); }}),
+      clocksAhead_{random(600), random(600)}
+{
+    client_.datesByArrival = seed % 4 < 2;
+    Clock::now = [this] { return clock(active_); };
+    Clock::sleep = [this](std::chrono::milliseconds time) {
+        slept_ += time;
+        now_ += slept_ / std::chrono::seconds(1);
+        slept_ %= std::chrono::seconds(1);
+        hosts_[active_].interrupt();
+    };
+    for (int const laptop : {0, 1}) {
+        active_ = laptop;
+        hosts_[laptop].isKilled = seed % 2 == 0;
+        hosts_[laptop].isDiskBad = seed % 3 == 0;
+        hosts_[laptop].isWatched = isWatched;
+        hosts_[laptop].start();
+    }
+}
+
+RandomHost::Surroundings RandomLaptops::surroundings()
+{
+    return {[this](int below) { return random(below); }, [this](int most) { disturb(most); },
+            [this](std::string const& event) { note("laptop " + std::to_string(active_) + ": " + event); }};
+}
+
+std::string RandomLaptops::play()
+try {
+    for (int cycle = 4 + random(12); cycle > 0; --cycle) {
+        disturb(6);
+        run(random(2));
+    }
+    // Nobody connects before his engine is done.
+    note("everybody rests");
+    isQuiet_ = true;
+    for (RandomHost& host : hosts_)
+        host.isQuiet = true;
+    for (int i = 0; i < 20 && connection_ != Connection::up && !areEnginesDone(); ++i)
+        run(i % 2);
+    connection_ = Connection::up;
+    int calmRounds = 0;
+    for (int round = 0; calmRounds < 3; ++round) {
+        if (round == 30)
+            return complaint() + "nobody comes to rest\n";
+        int copies = 0;
+        for (int const laptop : {0, 1}) {
+            run(laptop);
+            copies += hosts_[laptop].copies();
+        }
+        bool isBusy = false;
+        while (client_.work())
+            isBusy = true;
+        calmRounds = copies == 0 && !isBusy ? calmRounds + 1 : 0;
+    }
+    return complaint();
+} catch (std::exception const& error) {
+    return error.what();
+}
+
+void RandomLaptops::note(std::string event)
+{
+    std::string const& top = folder_.path().native();
+    if (std::size_t const place = event.find(top); place != event.npos)
+        event.erase(place, top.size());
+    story_ += std::to_string(now_ % 10'000) + ' ' + event + '\n';
+    LOG4CPLUS_INFO(log4cplus::Logger::getRoot(), event);
+}
+
+void RandomLaptops::run(int laptop)
+{
+    now_ += 2;
+    active_ = laptop;
+    hosts_[laptop].cycle();
+}
+
+void RandomLaptops::disturb(int most)
+{
+    KilledProcess::Bystander const others;
+    for (int i = random(most + 1); i > 0; --i) {
+        now_ += random(2);
+        if (connection_ == Connection::up && random(3) != 0)
+            random(8) == 0 ? client_.changeDate() : void(client_.work());
+        else if (isQuiet_ || connection_ == Connection::wanted || random(12) == 0)
+            changeConnection();
+        else
+            work(random(2));
+    }
+}
+
+void RandomLaptops::changeConnection()
+{
+    if (isQuiet_)
+        return;
+    if (connection_ == Connection::wanted && !areEnginesDone())
+        return;
+    connection_ = connection_ == Connection::up     ? Connection::down
+                  : connection_ == Connection::down ? Connection::wanted
+                                                    : Connection::up;
+    note(connection_ == Connection::up     ? "connected"
+         : connection_ == Connection::down ? "no connection"
+                                           : "users wait for their engines");
+    if (connection_ != Connection::wanted)
+        lastHand_.clear();
+}
+
+bool RandomLaptops::areEnginesDone() const
+{
+    World const world = look();
+    for (int const laptop : {0, 1})
+        for (ItemTree const* const tree : {&world.plain[laptop], &world.containers[laptop]})
+            for (auto const& item : withoutConflicts(world, *tree))
+                if (!isCarried(world, laptop, item.first))
+                    return false;
+    return true;
+}
+
+RandomLaptops::World RandomLaptops::look() const
+{
+    return {{readPlainTree(hosts_[0].inside()), readPlainTree(hosts_[1].inside())},
+            {readContainers(hosts_[0].outside()), readContainers(hosts_[1].outside())}};
+}
+
+void RandomLaptops::work(int laptop)
+{
+    World const world = look();
+    switch (random(9)) {
+    case 0:
+    case 1:
+        save(world, laptop, pick(world.plain[laptop], false));
+        break;
+    case 2:
+    case 3:
+        save(world, laptop, newName(world, laptop));
+        break;
+    case 4:
+        save(world, laptop, newName(world, laptop) + '/');
+        break;
+    case 5:
+        remove(world, laptop);
+        break;
+    case 6:
+        copy(world, laptop);
+        break;
+    default:
+        move(world, laptop);
+    }
+}
+
+// Also over what has the name.
+void RandomLaptops::save(World const& world, int laptop, std::string const& name)
+{
+    if (name.empty() || !mayUse(world, laptop, name) || (isFolder(name) && world.plain[laptop].contains(name)))
+        return;
+    clear(world, laptop, name);
+    fs::path const path = plainPath(hosts_[laptop].inside(), name);
+    std::string const text = isFolder(name) ? std::string() : "text " + std::to_string(++saves_);
+    note("user " + std::to_string(laptop) + " saves " + name + ": " + text);
+    if (isFolder(name)) {
+        fs::create_directory(path);
+    } else {
+        writeFile(path, text);
+        setTime(path, {clock(laptop), saves_});
+        ++texts_[text];
+    }
+    lastHand_[name] = laptop;
+}
+
+void RandomLaptops::copy(World const& world, int laptop)
+{
+    std::string const from = pick(world.plain[laptop], false), to = newName(world, laptop);
+    if (from.empty() || from == to || from.starts_with(to + '/') || !mayUse(world, laptop, to))
+        return;
+    clear(world, laptop, to);
+    note("user " + std::to_string(laptop) + " copies " + from + " to " + to);
+    fs::path const source = plainPath(hosts_[laptop].inside(), from), target = plainPath(hosts_[laptop].inside(), to);
+    fs::copy_file(source, target);
+    setTime(target, random(2) == 0 ? ItemVersion::at(source.native()).time : timespec{clock(laptop), ++saves_});
+    ++texts_[world.plain[laptop].at(from)];
+    lastHand_[to] = laptop;
+}
+
+void RandomLaptops::remove(World const& world, int laptop)
+{
+    std::string const name = pick(world.plain[laptop], random(3) == 0);
+    if (name.empty() || !mayChange(world, laptop, name))
+        return;
+    note("user " + std::to_string(laptop) + " removes " + name);
+    clear(world, laptop, name);
+}
+
+void RandomLaptops::move(World const& world, int laptop)
+{
+    std::string const from = pick(world.plain[laptop], random(2) == 0);
+    std::string const to = newName(world, laptop) + (isFolder(from) ? "/" : "");
+    if (from.empty() || from == to || to.starts_with(from) || from.starts_with(withoutSlash(to) + '/') ||
+        !mayChange(world, laptop, from) || !mayUse(world, laptop, to))
+        return;
+    clear(world, laptop, to);
+    note("user " + std::to_string(laptop) + " moves " + from + " to " + to);
+    fs::rename(plainPath(hosts_[laptop].inside(), from), plainPath(hosts_[laptop].inside(), to));
+    forEachIn(world.plain[laptop], from, [&](auto const& item) {
+        lastHand_[item.first] = lastHand_[to + item.first.substr(from.size())] = laptop;
+    });
+}
+
+// What goes with the name.
+void RandomLaptops::clear(World const& world, int laptop, std::string const& name)
+{
+    for (std::string const& old : {withoutSlash(name), withoutSlash(name) + '/'}) {
+        forEachIn(world.plain[laptop], old, [&](auto const& item) {
+            lastHand_[item.first] = laptop;
+            if (auto const text = texts_.find(item.second); text != texts_.end() && --text->second == 0)
+                texts_.erase(text);
+        });
+        if (world.plain[laptop].contains(old))
+            fs::remove_all(plainPath(hosts_[laptop].inside(), old));
+    }
+}
+
+std::string RandomLaptops::pick(ItemTree const& tree, bool wantsFolder)
+{
+    std::vector<std::string> names;
+    for (auto const& item : tree)
+        if (isFolder(item.first) == wantsFolder)
+            names.push_back(item.first);
+    return names.empty() ? std::string() : names[random(static_cast<int>(names.size()))];
+}
+
+// Few names, so that they meet again.
+std::string RandomLaptops::newName(World const& world, int laptop)
+{
+    std::string const folder = random(2) == 0 ? std::string() : pick(world.plain[laptop], true);
+    return folder + static_cast<char>('a' + random(6));
+}
+
+// Whether a laptop's engine has done its work there.
+bool RandomLaptops::isCarried(World const& world, int laptop, std::string const& name) const
+{
+    auto const plain = world.plain[laptop].find(name), container = world.containers[laptop].find(name);
+    if (plain == world.plain[laptop].end() || container == world.containers[laptop].end())
+        return plain == world.plain[laptop].end() && container == world.containers[laptop].end();
+    return isFolder(name) || containers_[laptop]->unpack(container->second) == plain->second;
+}
+
+bool RandomLaptops::isSettled(World const& world, int laptop, std::string const& name) const
+{
+    if (!isCarried(world, laptop, name))
+        return false;
+    if (connection_ != Connection::up)
+        return true;
+    auto const here = world.containers[laptop].find(name), there = world.containers[!laptop].find(name);
+    bool const isHere = here != world.containers[laptop].end(), isThere = there != world.containers[!laptop].end();
+    return isCarried(world, !laptop, name) && isHere == isThere && (!isHere || here->second == there->second) &&
+           !client_.isBringing(name);
+}
+
+// Whether nobody else's change of it is on its way.
+bool RandomLaptops::isOurs(World const& world, int laptop, std::string const& name) const
+{
+    auto const hand = lastHand_.find(name);
+    return isSettled(world, laptop, name) || (hand != lastHand_.end() && hand->second == laptop);
+}
+
+bool RandomLaptops::mayChange(World const& world, int laptop, std::string const& name) const
+{
+    bool isAllOurs = isOurs(world, laptop, name);
+    for (int const other : {0, 1})
+        for (ItemTree const* const tree : {&world.plain[other], &world.containers[other]})
+            if (other == laptop || connection_ == Connection::up)
+                forEachIn(*tree, name,
+                          [&](auto const& item) { isAllOurs = isAllOurs && isOurs(world, laptop, item.first); });
+    return isAllOurs;
+}
+
+// Whether something of this name may be made, in place of what has it now.
+bool RandomLaptops::mayUse(World const& world, int laptop, std::string const& name) const
+{
+    std::string const file = withoutSlash(name);
+    for (std::string folder = parentOf(file); !folder.empty(); folder = parentOf(folder))
+        if (!isOurs(world, laptop, folder))
+            return false;
+    return mayChange(world, laptop, file) && mayChange(world, laptop, file + '/');
+}
+
+std::string RandomLaptops::complaint() const
+{
+    World const world = look();
+    std::string text;
+    for (int const laptop : {0, 1}) {
+        for (auto const& [saved, files] : texts_)
+            if (!holds(world, laptop, saved))
+                text += saved + " is lost on laptop " + std::to_string(laptop) + '\n';
+        if (!hosts_[laptop].pair()->isOk())
+            text += "a pair has given up\n";
+    }
+    if (!areEnginesDone())
+        text += "a pair isn't in step\n";
+    if (withoutConflicts(world, world.plain[0]) != withoutConflicts(world, world.plain[1]))
+        text += "the laptops differ\n";
+    if (!text.empty())
+        for (int const laptop : {0, 1}) {
+            for (auto const& [name, content] : world.plain[laptop])
+                text += std::to_string(laptop) + " plain " + name + ": " + content + '\n';
+            for (auto const& [name, content] : world.containers[laptop])
+                text += std::to_string(laptop) + " encrypted " + name + ": " +
+                        (isFolder(name) ? content : containers_[laptop]->unpack(content)) + '\n';
+        }
+    return text;
+}
+
+// A conflict can leave it in the encrypted tree alone.
+bool RandomLaptops::holds(World const& world, int laptop, std::string const& text) const
+{
+    return std::ranges::any_of(world.plain[laptop], [&](auto const& item) { return item.second == text; }) ||
+           std::ranges::any_of(world.containers[laptop], [&](auto const& item) {
+               return !isFolder(item.first) && containers_[laptop]->unpack(item.second) == text;
+           });
+}
+
+// After a conflict each tree of a laptop keeps its own version, and gets the other one beside it.
+ItemTree RandomLaptops::withoutConflicts(World const& world, ItemTree tree)
+{
+    for (ItemTree const* const each : {&world.plain[0], &world.plain[1], &world.containers[0], &world.containers[1]})
+        for (auto const& item : *each)
+            if (std::size_t const end = item.first.find(".daxel_conflict"); end != item.first.npos) {
+                std::string const original = item.first.substr(0, item.first.rfind('.', end - 1));
+                tree.erase(item.first);
+                tree.erase(original.substr(0, original.rfind(".daxel")));
+            }
+    return tree;
+}
+
+} // namespace Daxel
