@@ -5,8 +5,6 @@
 
 #include <Brimcore/foundation/stream.h>
 
-#include <span>
-
 // RFC 4880, 4.3
 namespace PgpTag {
 

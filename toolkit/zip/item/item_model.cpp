@@ -188,7 +188,7 @@ void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
     constexpr unsigned short unixFields =
         ZuStatField::groupId | ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
     bool const isLink = stat.knows(ZuStatField::linkName) && !stat.getLinkName().empty();
-    // The Unix field also says where a link leads.
+    // Where a link leads stands there, too.
     if (isLink || (!(mode & dosOnly) && stat.knows(unixFields)))
         setExtraUnix(stat);
     else if (!(mode & dosOnly))
