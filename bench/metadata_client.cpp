@@ -2,8 +2,9 @@
 // derivation that Python's hashlib calls, and its private key at work, beside the signing time of openssl speed
 // rsa2048.
 
-#include "account/account_changes.h"
+#include "account/account_creation.h"
 #include "account/login.h"
+#include "account/password.h"
 #include "crypto/rsa_keys.h"
 #include "metadata_service/service_process.h"
 #include "request.h"

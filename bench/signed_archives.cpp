@@ -22,7 +22,7 @@ void packSigned(wchar_t const* source, Signed isSigned, wchar_t const* archive =
     Toolkit const toolkit;
     ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
     if (isSigned == Signed::yes) {
-        constexpr unsigned short signEverything = 0x08;
+        using ZuAuthMethod::signEverything;
         ZuPtr<ZuCertificateStore> const people = zuCreateCertificateFromFile(toolkit.session, L"anna.pem", nullptr);
         options->setAuthMethod(signEverything);
         options->addSignature(people->getIterator(0)->next(), ZU_HASH_SHA256, nullptr, 0);

@@ -17,8 +17,6 @@ if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
 endif()
 
 add_compile_options(-Wall -Wextra -Werror)
-# Exported functions keep their plain names although they answer with C++ objects.
-add_compile_options($<$<COMPILE_LANG_AND_ID:CXX,Clang>:-Wno-return-type-c-linkage>)
 # An offset beyond 2 GiB is an everyday thing here.
 add_compile_definitions(_FILE_OFFSET_BITS=64)
 

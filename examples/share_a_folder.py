@@ -35,9 +35,23 @@ for request in list(daxelmeta.getMyRequests()):
 daxelmeta.sync(False)
 anna.freeze()
 
-# Now the folder's key opens for Ben too.
+# Ben's next sync brings the folder's key. Then his program ends, and keeps his session.
 ben.use()
 daxelmeta.sync(False)
+stored = {entry.name: entry.value for entry in daxelmeta.serializeAll(True)}
+ben.freeze()
+
+# Another day it goes on from there. His password opens the session, also without network.
+serials = daxelmeta.SerialList()
+for stored_name, value in stored.items():
+    entry = daxelmeta.Serial()
+    entry.name, entry.value = stored_name, value
+    serials.append(entry)
+daxelmeta.restoreAll(serials)
+try:
+    daxelmeta.login("ben@example.org", "Ben's password")
+except daxelmeta.DaxelException as error:
+    sys.exit(f"{error.category}: {error.message}")
 for key in daxelmeta.getMyKeys():
     if key.allowed and key.asset == daxelmeta.AKFToAssetURN(name):
         print("Ben's key to the folder:", daxelmeta.decryptSessionKey(key.keymaterial))

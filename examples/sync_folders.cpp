@@ -12,14 +12,17 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <memory>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <string_view>
 #include <thread>
+#include <utility>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -57,6 +60,12 @@ struct Home {
     }();
     fs::path const keyFile = folder / "asset_key";
     fs::path const pairs = folder / "pairs";
+
+    std::string whereToBringTheKey() const
+    {
+        return "Copy ~/.local/state/daxsync/asset_key from the device that made them to\n" + keyFile.native() +
+               "\nand start me again.";
+    }
 };
 
 bool liesIn(fs::path const& folder, fs::path const& path)
@@ -81,17 +90,9 @@ void sync(int descriptor, fs::path const& path)
         throw std::runtime_error("Could not write " + path.native());
 }
 
-// Without the key no container opens again. So it is on the disk, whole, before the first one is made.
-void makeKey(fs::path const& keyFile)
+// Whole and on the disk before the first container is made, for without its key none opens again.
+void keepKey(fs::path const& keyFile, std::string const& key)
 {
-    unsigned char bytes[32];
-    if (getentropy(bytes, sizeof bytes) != 0)
-        throw std::runtime_error("No random bytes");
-    std::string key;
-    for (unsigned char const byte : bytes) {
-        key += "0123456789abcdef"[byte >> 4];
-        key += "0123456789abcdef"[byte & 15];
-    }
     std::string unfinished = keyFile.native() + ".XXXXXX";
     int const descriptor = mkstemp(unfinished.data()); // mode 0600
     if (write(descriptor, key.data(), key.size()) != static_cast<ssize_t>(key.size()))
@@ -104,23 +105,53 @@ void makeKey(fs::path const& keyFile)
     sync(open(keyFile.parent_path().c_str(), O_RDONLY | O_DIRECTORY), keyFile);
 }
 
-std::string readKey(Home const& home)
+std::string randomKey()
 {
-    if (!fs::exists(home.keyFile)) {
-        if (fs::exists(home.pairs) && !fs::is_empty(home.pairs))
-            throw std::runtime_error("The key " + home.keyFile.native() +
-                                     " is gone. A new one would open none of your containers: bring the old one back.");
-        makeKey(home.keyFile);
-    }
+    unsigned char bytes[32];
+    if (getentropy(bytes, sizeof bytes) != 0)
+        throw std::runtime_error("No random bytes");
     std::string key;
-    std::ifstream(home.keyFile) >> key;
-    if (key.size() != 64)
-        throw std::runtime_error("The key " + home.keyFile.native() + " is damaged.");
+    for (unsigned char const byte : bytes) {
+        key += "0123456789abcdef"[byte >> 4];
+        key += "0123456789abcdef"[byte & 15];
+    }
     return key;
+}
+
+std::string readKey(fs::path const& keyFile)
+{
+    std::string key;
+    std::ifstream(keyFile) >> key;
+    if (key.size() != 64)
+        throw std::runtime_error("The key " + keyFile.native() + " is damaged.");
+    return key;
+}
+
+bool holdsContainers(fs::path const& folder)
+{
+    std::error_code error;
+    fs::recursive_directory_iterator const items(folder, fs::directory_options::skip_permission_denied, error);
+    return std::ranges::any_of(items,
+                               [](fs::directory_entry const& item) { return item.path().extension() == ".daxel"; });
+}
+
+// All devices of a person share one key. A new one would open none of the containers that are there.
+std::string keyFor(Home const& home, fs::path const& outside, fs::path const& usedKey)
+{
+    if (fs::exists(home.keyFile))
+        return readKey(home.keyFile);
+    bool const isNeeded = holdsContainers(outside) || (fs::exists(home.pairs) && !fs::is_empty(home.pairs));
+    if (isNeeded && !fs::exists(usedKey))
+        throw std::runtime_error("The containers need the key with which they were made, and it isn't here.\n" +
+                                 home.whereToBringTheKey());
+    keepKey(home.keyFile, isNeeded ? readKey(usedKey) : randomKey());
+    return readKey(home.keyFile);
 }
 
 struct Pair {
     fs::path inside, outside, state;
+    // A copy of the key that the containers of this device have. The user's is another one once he has brought it here.
+    fs::path usedKey;
     std::string key;
 
     using Handle = std::unique_ptr<daxsync_pair, decltype(&daxsync_delete)>;
@@ -137,9 +168,28 @@ struct Pair {
         daxsync_set_temp_folder(handle, (state / "temp").c_str());
         daxsync_set_source_folder(handle, inside.c_str());
         daxsync_set_dest_folder(handle, outside.c_str());
-        daxsync_set_assetkey(handle, "me", 1, key.c_str(), nullptr);
+        if (!fs::exists(usedKey))
+            keepKey(usedKey, key);
+        std::string const oldKey = readKey(usedKey);
+        daxsync_set_assetkey(handle, "me", 1, oldKey.c_str(), nullptr);
         daxsync_init_state(handle);
+        if (oldKey != key)
+            changeKey(handle);
         return pair;
+    }
+
+    // Else the other devices could open nothing that was saved here until now.
+    void changeKey(daxsync_pair* handle) const
+    {
+        int const changed = daxsync_change_assetkey(handle, "me", 1, key.c_str(), outside.c_str());
+        daxsync_set_assetkey(handle, "me", 1, key.c_str(), nullptr);
+        if (changed < 0) // the folder is missing
+            return;
+        fs::path const formerKey = state / ("former_key." + std::to_string(std::time(nullptr)));
+        fs::rename(usedKey, formerKey);
+        keepKey(usedKey, key);
+        std::cout << "You have brought another key. Containers of this device that have got it, too: " << changed
+                  << "\nThe old key is kept in " << formerKey.native() << std::endl;
     }
 };
 
@@ -161,13 +211,26 @@ std::string takeMessage(std::wstring_view& json)
     return message;
 }
 
+// A container that doesn't open fails in every cycle, but is news only in the first.
 void printNotifications(daxsync_pair* pair)
 {
+    static std::set<std::string> failures;
+    static bool isKeyExplained = false;
+
+    std::set<std::string> const knownFailures = std::exchange(failures, {});
     wchar_t* text = nullptr;
     int const length = daxsync_get_notifications_JSON(pair, &text);
     std::wstring_view json(text, length);
-    for (std::string message = takeMessage(json); !message.empty(); message = takeMessage(json))
-        std::cout << message << std::endl;
+    for (std::string message = takeMessage(json); !message.empty(); message = takeMessage(json)) {
+        bool const isFailure = message.ends_with(".daxel"); // a success has more to say
+        if (isFailure)
+            failures.insert(message);
+        if (!knownFailures.contains(message))
+            std::cout << message << std::endl;
+        if (isFailure && !std::exchange(isKeyExplained, true))
+            std::cout << "Does it come from a device with another key? Then one of the two needs the other's.\n"
+                      << Home().whereToBringTheKey() << std::endl;
+    }
     freeme(text);
     daxsync_clear_notifications(pair);
 }
@@ -207,9 +270,9 @@ Pair prepare(fs::path inside, fs::path outside)
                                      folder.native() + ". Set XDG_STATE_HOME to a folder outside of it.");
     fs::create_directories(home.folder);
     fs::permissions(home.folder, fs::perms::owner_all); // the state and the log tell the names of all files
-    std::string const key = readKey(home);
+    fs::path const state = home.pairs / pairName(inside, outside), usedKey = state / "asset_key";
+    std::string const key = keyFor(home, outside, usedKey);
 
-    fs::path const state = home.pairs / pairName(inside, outside);
     // Later on, a missing folder may be an unmounted disk.
     if (!fs::exists(state)) {
         fs::create_directories(inside);
@@ -222,7 +285,7 @@ Pair prepare(fs::path inside, fs::path outside)
         throw std::runtime_error("Another program keeps these folders in step already.");
     std::cout << "Plain files:     " << inside.native() << "\nContainers:      " << outside.native()
               << "\nKey, keep it:    " << home.keyFile.native() << "\nState and log:   " << state.native() << std::endl;
-    return {inside, outside, state, key};
+    return {inside, outside, state, usedKey, key};
 }
 
 } // namespace

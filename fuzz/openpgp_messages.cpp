@@ -39,7 +39,7 @@ unsigned int extract(ZuArchiveContext*, ZuArchiveItem* item, unsigned int phase,
                      void*)
 {
     ZuStat stat;
-    item->getStat(stat, 0x1, nullptr);
+    item->getStat(stat, ZuStatMode::fullName, nullptr);
     if (phase == 1)
         target = makeObject<BoundedTarget>();
     return 0;

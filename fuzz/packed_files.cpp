@@ -10,7 +10,7 @@ unsigned int extract(ZuArchiveContext* context, ZuArchiveItem* item, unsigned in
                      unsigned int, void*)
 {
     ZuStat stat;
-    item->getStat(stat, 0x1, nullptr);
+    item->getStat(stat, ZuStatMode::fullName, nullptr);
     if (phase == 1)
         target = makeObject<BoundedTarget>();
     return context ? 0 : 1;

@@ -10,7 +10,7 @@ unsigned int takeItem(ZuArchiveContext*, ZuArchiveItem* item, unsigned int phase
                       void*)
 {
     ZuStat stat;
-    item->getStat(stat, 0x1, nullptr);
+    item->getStat(stat, ZuStatMode::fullName, nullptr);
     if (phase == 1)
         stream = makeObject<BoundedTarget>();
     return 0;

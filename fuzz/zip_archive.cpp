@@ -20,7 +20,7 @@ void readArchive(std::vector<unsigned char>& archive, ZU_ARCHIVE_TYPE type)
     while (ZuArchiveItem* const item = items->next()) {
         try {
             ZuStat stat;
-            item->getStat(stat, 0x1, nullptr);
+            item->getStat(stat, ZuStatMode::fullName, nullptr);
             ZuString method;
             item->getCompressMethodName(method, 0);
             reader->extractToStream(context, item, makeObject<BoundedTarget>(), ZuExtractFlag::raw);

@@ -23,13 +23,18 @@ std::string _lastResponse;
 int _lastHTTPCode = 0;
 std::string _lastAuthHeader;
 
+// A list of a hundred thousand keys. Parsed, it takes several times as much.
+constexpr std::size_t largestAnswer = 128 << 20;
+
 std::size_t appendToAnswer(char const* data, std::size_t size, std::size_t count, std::string* answer) noexcept
 {
+    if (answer->size() > largestAnswer)
+        return 0; // libcurl reports it as a failed write
     try {
         answer->append(data, size * count);
         return size * count;
     } catch (std::bad_alloc const&) {
-        return 0; // libcurl reports it as a failed write
+        return 0;
     }
 }
 
@@ -225,7 +230,9 @@ std::string DCSR::transfer(std::string const& method, std::string const& url, st
     httpCode = error.httpCode = static_cast<int>(status);
     error.curlCode = result;
     if (result != CURLE_OK) {
-        error.set("Communication Error", errorText[0] ? errorText.data() : curl_easy_strerror(result));
+        error.set("Communication Error", result == CURLE_WRITE_ERROR ? "The answer is too large"
+                                         : errorText[0]              ? errorText.data()
+                                                                     : curl_easy_strerror(result));
         logNetworkProblem(error.category + ": " + error.message);
         throw error;
     }

@@ -7,3 +7,8 @@
 
 // For functions under their plain name, so that a host can also look them up at run time.
 #define BRIMCORE_FUNCTION extern "C" __attribute__((visibility("default")))
+
+// Its answers are C++ objects all the same, which clang finds strange.
+#ifdef __clang__
+#pragma clang diagnostic ignored "-Wreturn-type-c-linkage"
+#endif

@@ -1,5 +1,6 @@
 #include "account/login.h"
 
+#include "account/password.h"
 #include "crypto/password_cipher.h"
 #include "crypto/rsa_keys.h"
 #include "crypto/tagged_text.h"
@@ -8,35 +9,11 @@
 #include "settings.h"
 #include "text_coding.h"
 
-#include <algorithm>
-#include <limits>
 #include <utility>
 
 namespace DaxelMeta {
 
 namespace {
-
-// A process that ended in the middle of a password change has left a new SID to which no password leads. With the next
-// sync the password that opens this session opens the account again.
-void undoBrokenPasswordChange(std::string const& password)
-{
-    // The SID in the way can't be read. Each attempt that broke off has made it newer by one or two.
-    constexpr int attempts = 1000;
-    mySID->revision = std::min(mySID->revision, std::numeric_limits<int>::max() - attempts) + attempts;
-    mySID->id.clear();
-    generateSinfo(password);
-}
-
-// Whether the account that this session was to make is complete without it. Users who have one may have typed its
-// password into the wrong form while the service was out of reach.
-bool isMadeElsewhere(std::string const& email)
-{
-    try {
-        return !fetchSproxy(email)->sproxy.empty();
-    } catch (std::exception const&) {
-        return false;
-    }
-}
 
 // Whether the password opens the session as it was restored, and is still the account's as far as can be seen.
 bool logInOffline(std::string const& email, std::string const& password)
@@ -44,22 +21,23 @@ bool logInOffline(std::string const& email, std::string const& password)
     if (myPID->email != email || !mySID->decryptOK(password))
         return false;
     pubkey_b64 = ownPublicKey();
-    if (myUser->sproxy.empty())
-        return myPID->id != 0 || !isMadeElsewhere(email);
+    bool const isUploaded = !mySID->remoteDirty && myUser->newSproxy.empty();
+    if (isUploaded && myUser->sproxy.empty())
+        return true;
+    if (!isUploaded)
+        completeSecretIdentity(password);
     try {
         Sproxy current;
         current.fetch("sproxy/" + urlencode(email) + "/", false);
-        if (current.sproxy.empty())
-            return false;
-        // After a password change that broke off, the service may have the new SID, and this session alone its sproxy.
+        if (!isUploaded)
+            return canUploadSecretIdentity(current, password);
         if (current.sproxy != myUser->sproxy)
-            return !myUser->newSproxy.empty() && isFiled(*mySID, current.url);
-        bool const isChanging = mySID->remoteDirty || !myUser->newSproxy.empty();
-        if (!isChanging && !isFiled(*mySID, current.url)) {
-            if (sproxyToHash(current.sproxy, password) != mySID->shash)
-                return false;
-            undoBrokenPasswordChange(password);
-        }
+            return false;
+        if (isFiled(mySID->shash, current.url))
+            return true;
+        if (sproxyToHash(current.sproxy, password) != mySID->shash)
+            return false;
+        fileLostSID(current.url); // if that fails, this session opens without it
         return true;
     } catch (std::exception const&) {
         return true;
@@ -153,19 +131,13 @@ void importAccount(std::string const& email, std::string const& password)
 
 boost::shared_ptr<SID> findMySID(std::string const& url, std::string const& key)
 {
-    DCSR request;
-    request.prefix.clear();
-    request.get(makeSIDURL(url, key));
-    Json::Value const answer = request.takeAnswer();
-    auto const sid = boost::make_shared<SID>();
-    if (!readAnswer([&] { return sid->fromJSONValue(answer); }) || !sid->isIn(answer, ""))
-        throw DaxelException("Not Found Error", "SID is in invalid format");
-    if (sid->version != "V1" && sid->version != "V2")
-        throw DaxelException("Upgrade Error", "SID version is unexpected - upgrade required.");
-    sid->remoteDirty = false;
-    std::string const previousKey = mySID->shash;
+    boost::shared_ptr<SID> const sid = fetchSID(url, key);
+    // A new sproxy that waits leads to the SID before alone. Uploaded beside another one it would lock the account.
+    if (sid->shash != mySID->shash) {
+        myUser->newSproxy.clear();
+        myUser->localDirty = true;
+    }
     mySID = sid;
-    dropSproxyOfOtherSID(previousKey);
     return sid;
 }
 

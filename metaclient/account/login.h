@@ -1,6 +1,7 @@
 #pragma once
 
 #include "records/identity_records.h"
+#include "records/secret_identity.h"
 
 #include <boost/shared_ptr.hpp>
 

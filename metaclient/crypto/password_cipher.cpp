@@ -40,6 +40,12 @@ std::string pbkdf2(EVP_MD const* digest, std::string const& password, std::strin
     return bytes;
 }
 
+// Base64 ends at the first "=", and so do all who read it. What comes behind the ciphertext is free.
+std::string withoutMark(std::string const& sproxy)
+{
+    return sproxy.substr(0, sproxy.find('=', sproxy.rfind('-') + 1));
+}
+
 } // namespace
 
 SimpleAES::SimpleAES(std::string const& password, int iterations) : iterations_(iterations)
@@ -144,6 +150,22 @@ std::string sproxyToHash(std::string const& sproxy, std::string const& password)
     MemPS sinfo;
     sinfo.storage = sinfoDecrypt(sproxy, password);
     return sinfoHash(sinfo.storage, password);
+}
+
+std::string rewriteSproxy(std::string const& sproxy)
+{
+    std::string rewritten;
+    do
+        rewritten = withoutMark(sproxy) + "=" + base64_encode(randomBytes(2)).substr(0, 2);
+    while (rewritten == sproxy);
+    // Its length says whether it is padded. One without room for the mark stays as it is.
+    bool const isPadded = sproxy.size() > longestUnpaddedSproxy;
+    return (rewritten.size() > longestUnpaddedSproxy) == isPadded ? rewritten : sproxy;
+}
+
+bool isSameSproxy(std::string const& one, std::string const& other)
+{
+    return withoutMark(one) == withoutMark(other);
 }
 
 std::string prikeyEncrypt(std::string const& der, std::string const& password)

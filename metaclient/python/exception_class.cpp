@@ -15,6 +15,19 @@ namespace python = boost::python;
 // Boost.Python object here would let go of it after the interpreter has ended.
 PyObject* exceptionClass = nullptr;
 
+constexpr char const* exceptionText =
+    R"(What the module raises.
+
+category  "Password Error", "Not Found Error", "Communication Error" (no answer), "HTTP Error" (a refusal), "Server
+          Protocol Violation" (an answer that makes no sense), "Upgrade Error" and "Forced Upgrade" (this client is too
+          old), "Client Error" or "Internal Error"
+message   the reason in words
+httpCode  status of the answer, or 0
+curlCode  libcurl's number for what went wrong on the way, or 0
+request   method, address and body of the request
+response  body of the answer
+url       where to get a new version, if one is demanded)";
+
 void translate(DaxelException const& error)
 {
     auto const text = [](std::string const& bytes) { return python::object(python::handle<>(toLenientText(bytes))); };
@@ -39,7 +52,8 @@ void registerExceptionClass()
         defaults[text] = "";
     for (char const* code : {"curlCode", "httpCode"})
         defaults[code] = 0;
-    exceptionClass = PyErr_NewException("daxelmeta.DaxelException", PyExc_Exception, defaults.ptr());
+    exceptionClass =
+        PyErr_NewExceptionWithDoc("daxelmeta.DaxelException", exceptionText, PyExc_Exception, defaults.ptr());
     if (!exceptionClass)
         python::throw_error_already_set();
     python::scope().attr("DaxelException") = python::object(python::borrowed(exceptionClass));

@@ -22,14 +22,15 @@ public:
     template <class ScriptClass>
     static void addTo(ScriptClass& scriptClass)
     {
-        scriptClass.def("__len__", &List::size)
-            .def("__getitem__", item)
-            .def("__setitem__", setItem)
-            .def("__delitem__", deleteItem)
-            .def("__contains__", contains)
-            .def("__iter__", iterate)
-            .def("append", append)
-            .def("extend", extend);
+        using boost::python::args;
+        scriptClass.def("__len__", &List::size, args("self"))
+            .def("__getitem__", item, args("self", "index"))
+            .def("__setitem__", setItem, args("self", "index", "value"))
+            .def("__delitem__", deleteItem, args("self", "index"))
+            .def("__contains__", contains, args("self", "value"))
+            .def("__iter__", iterate, args("self"), "Goes through the list as it is now.")
+            .def("append", append, args("self", "value"))
+            .def("extend", extend, args("self", "values"));
     }
 
 private:
@@ -161,10 +162,12 @@ private:
 };
 
 template <class Element>
-void registerList(std::string const& name)
+void registerList(std::string const& name, std::string const& elements)
 {
     using List = std::vector<Element>;
-    boost::python::class_<List, boost::shared_ptr<List>> scriptClass(name.c_str());
+    boost::python::class_<List, boost::shared_ptr<List>> scriptClass(
+        name.c_str(), ("A list of " + elements + ", used like Python's own.").c_str(),
+        boost::python::init<>(boost::python::args("self")));
     ListMethods<Element>::addTo(scriptClass);
 }
 

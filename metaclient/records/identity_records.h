@@ -1,4 +1,4 @@
-// Who is who: the account with its devices, its public and its secret identity, and the public identities of others.
+// Who is who: the account with its devices and its public identity, and the public identities of others.
 
 #pragma once
 
@@ -153,37 +153,6 @@ public:
     char const* stem() const override { return "xpid"; }
 };
 
-// The private key under the password, filed under a key that only the password gives.
-class SID : public RecordOf<SID> {
-public:
-    char const* stem() const override { return "sid"; }
-    std::string idstr() const override { return id; }
-    std::string geturn() const override { return shash; }
-
-    bool mayReplace(SID const&) const { return false; } // as with the User
-
-    // On success the private key becomes the session's.
-    bool decryptOK(std::string const& password);
-
-    std::string id, prikey, version, shash, record, signature;
-
-    static constexpr std::tuple fields{
-        Field("id", &SID::id, FieldKind::sent),
-        Field("prikey", &SID::prikey, FieldKind::signedByUser),
-        Field("version", &SID::version, FieldKind::signedByUser),
-        Field("shash", &SID::shash, FieldKind::signedByUser),
-        Field("revision", &SID::revision, FieldKind::signedByUser),
-        Field("record", &SID::record, FieldKind::note),
-        Field("signature", &SID::signature, FieldKind::sent),
-    };
-};
-
 boost::shared_ptr<Sproxy> fetchSproxy(std::string const& email);
-
-// A whole URL, not a path under the prefix.
-std::string makeSIDURL(std::string const& base, std::string const& key);
-
-// Whether the service has this very SID, and not one of a later password in its place.
-bool isFiled(SID const& sid, std::string const& url);
 
 } // namespace DaxelMeta

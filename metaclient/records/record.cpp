@@ -14,11 +14,6 @@ namespace DaxelMeta {
 
 namespace {
 
-bool isSID(DaxelMetadata const& record)
-{
-    return dynamic_cast<SID const*>(&record) != nullptr;
-}
-
 // A quote in the value must not end it, or the rest would become part of the filter.
 std::string condition(std::string const& key, std::string const& value)
 {
@@ -47,13 +42,8 @@ bool DaxelMetadata::put()
 bool DaxelMetadata::upload(bool isNew, bool mayOverrule)
 {
     DCSR request;
-    std::string const path = isSID(*this) ? addressOfSID(idstr(), request)
-                             : isNew      ? std::string(stem()) + "/"
-                                          : getSuffix();
-    Json::Value sent(Json::objectValue);
-    encode(sent, true);
-    std::string const body = compactText(sent);
-    request.transact(isNew ? "POST" : "PUT", path, &body);
+    Json::Value const sent =
+        isNew ? send(request, "POST", std::string(stem()) + "/") : send(request, "PUT", getSuffix());
     Json::Value const answer = request.takeAnswer();
     if (request.conflict) {
         Conflict const conflict = readAnswer([&] { return settle(answer); });
@@ -61,20 +51,17 @@ bool DaxelMetadata::upload(bool isNew, bool mayOverrule)
             return upload(false, false);
         if (conflict != Conflict::lost)
             throw *request.conflict;
-        if (!isNew && !isSID(*this))
+        if (!isNew)
             countOwnChange(); // in place of the one that was in the way, and is known now
         return true;
     }
 
-    expectIn(answer, isNew || isSID(*this) ? std::string() : idstr());
-    if (member(answer, "record") != member(sent, "record") || member(answer, "signature") != member(sent, "signature"))
-        throw oddAnswer("Server did not save " + (isSID(*this) ? "SID" : std::string(stem())) + " change");
-    readAnswer([&] { takeAccepted(answer); });
+    takeSaved(stem(), sent, answer, isNew ? std::string() : idstr());
     if (isNew)
         originator = request.httpCode == 201;
     if (AssetRequest const* const assetRequest = dynamic_cast<AssetRequest*>(this); assetRequest && isNew)
         fetchRequestedAsset(assetRequest->assetid);
-    else if ((originator || !isNew) && !isSID(*this))
+    else if (originator || !isNew)
         countOwnChange();
     return true;
 }
@@ -82,9 +69,26 @@ bool DaxelMetadata::upload(bool isNew, bool mayOverrule)
 bool DaxelMetadata::del()
 {
     DCSR().del(getSuffix());
-    if (!isSID(*this))
-        countOwnChange();
+    countOwnChange();
     return true;
+}
+
+Json::Value DaxelMetadata::send(DCSR& request, char const* method, std::string const& path)
+{
+    Json::Value record(Json::objectValue);
+    encode(record, true);
+    std::string const body = compactText(record);
+    request.transact(method, path, &body);
+    return record;
+}
+
+void DaxelMetadata::takeSaved(std::string const& name, Json::Value const& sent, Json::Value const& answer,
+                              std::string const& id)
+{
+    expectIn(answer, id);
+    if (member(answer, "record") != member(sent, "record") || member(answer, "signature") != member(sent, "signature"))
+        throw oddAnswer("Server did not save " + name + " change");
+    readAnswer([&] { takeAccepted(answer); });
 }
 
 bool DaxelMetadata::sync()

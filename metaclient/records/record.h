@@ -78,6 +78,11 @@ protected:
     // Whether an answer is a record of this class, and the one with the given id unless that is empty.
     virtual bool isIn(Json::Value const& answer, std::string const& id) const = 0;
 
+    // An upload: what was sent, and the check that the answer is that, which then is loaded.
+    Json::Value send(DCSR& request, char const* method, std::string const& path);
+    void takeSaved(std::string const& name, Json::Value const& sent, Json::Value const& answer,
+                   std::string const& id = {});
+
     // Loads the answer to an upload. The record may have changed again meanwhile, and then still has to be uploaded.
     virtual void takeAccepted(Json::Value const& answer) = 0;
 

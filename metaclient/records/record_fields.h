@@ -21,7 +21,8 @@ enum class FieldKind {
     sent,         // beside "record"
     received,     // set by the service and never sent back
     own,          // this client's: the host stores it, and answers of the service leave it alone
-    ownDerived,   // the same, but worked out again instead of read back
+    ownUnseen,    // the same, but scripts don't see it
+    ownDerived,   // worked out again instead of read back
     ownInMemory,
     note, // in memory only, for scripts
 };
@@ -34,13 +35,16 @@ struct Field {
 
     constexpr bool isOwn() const
     {
-        return kind == FieldKind::own || kind == FieldKind::ownDerived || kind == FieldKind::ownInMemory;
+        return isReadBack() || kind == FieldKind::ownDerived || kind == FieldKind::ownInMemory;
     }
+
+    // By the host only: answers of the service lack it.
+    constexpr bool isReadBack() const { return kind == FieldKind::own || kind == FieldKind::ownUnseen; }
 
     constexpr bool isBesideRecord(bool wire) const
     {
         return kind == FieldKind::sent ||
-               (!wire && (kind == FieldKind::received || kind == FieldKind::own || kind == FieldKind::ownDerived));
+               (!wire && (kind == FieldKind::received || kind == FieldKind::ownDerived || isReadBack()));
     }
 
     void write(Record const& record, Json::Value& object) const
@@ -106,7 +110,7 @@ public:
             if (field.kind == FieldKind::signedByUser)
                 field.read(loaded, record);
             else if (field.kind == FieldKind::sent || field.kind == FieldKind::received ||
-                     (field.kind == FieldKind::own && in.isMember(field.name)))
+                     (field.isReadBack() && in.isMember(field.name)))
                 field.read(loaded, in);
         });
         loaded.checkedKey_.clear();

@@ -2,6 +2,7 @@
 
 #include "crypto/password_cipher.h"
 #include "crypto/random_bytes.h"
+#include "crypto/rsa_keys.h"
 #include "log.h"
 #include "request.h"
 #include "settings.h"
@@ -39,6 +40,14 @@ void mdClearAll()
     mdClear(myXPIDs);
 }
 
+void endSession()
+{
+    _passwordChanged = true;
+    forgetPrivateKey();
+    accessToken.clear();
+    setAuthHeader();
+}
+
 void generateSinfo(std::string const& password)
 {
     std::string const sinfo = randomBytes(32);
@@ -50,21 +59,6 @@ void generateSinfo(std::string const& password)
     myUser->localDirty = true;
     mySID->shash = key;
     mySID->changed();
-}
-
-void dropSproxyOfOtherSID(std::string const& keyBefore)
-{
-    if (mySID->shash == keyBefore)
-        return;
-    myUser->newSproxy.clear();
-    myUser->localDirty = true;
-}
-
-std::string addressOfSID(std::string const& id, DCSR& request)
-{
-    boost::shared_ptr<Sproxy> const sproxy = fetchSproxy(myPID->email);
-    request.prefix.clear();
-    return makeSIDURL(sproxy->url, id);
 }
 
 void countOwnChange()

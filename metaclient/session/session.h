@@ -4,6 +4,7 @@
 
 #include "records/asset_records.h"
 #include "records/identity_records.h"
+#include "records/secret_identity.h"
 
 #include <boost/make_shared.hpp>
 #include <boost/shared_ptr.hpp>
@@ -41,17 +42,13 @@ void mdClear(boost::shared_ptr<T>& object)
 // Leaves the User, the features and the key pair to log-in and account creation, which replace them.
 void mdClearAll();
 
-// Makes the sproxy and the SID's key of a new password. The next sync uploads both.
+// The password is another one by now. The user has to log in with it.
+void endSession();
+
+// Makes a new account's sproxy, and the SID's key to which it leads the password. The next sync uploads both.
 void generateSinfo(std::string const& password);
 
-// Once the service's SID has taken the place of one with the given key: a new sproxy leads to that key alone. Uploaded
-// beside another SID it would lock the account.
-void dropSproxyOfOtherSID(std::string const& keyBefore);
-
 // Steps of the record operations that concern the session.
-
-// A SID lies outside the prefix, where the account's sproxy record says. Empties the request's prefix.
-std::string addressOfSID(std::string const& id, DCSR& request);
 
 // Tells the client's own changes from those of others: see sync.
 void countOwnChange();

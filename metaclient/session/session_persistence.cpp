@@ -22,14 +22,17 @@ std::string nameOf(DaxelMetadata const& record)
     return std::string(record.stem()) + "-" + record.geturn();
 }
 
-// Features are not stored: the next refresh brings them.
+// All but the User. Features are not stored: the next refresh brings them.
+//
+// A host may be killed between any two. A withdrawal without the new key for the others gets one with the next sync;
+// the key without the withdrawal would be given to everybody.
 std::vector<boost::shared_ptr<DaxelMetadata>> storedRecords()
 {
-    std::vector<boost::shared_ptr<DaxelMetadata>> records = {myPID, mySID, myUser, myDevice};
+    std::vector<boost::shared_ptr<DaxelMetadata>> records = {myPID, mySID, myDevice};
     auto const add = [&](auto const& list) { std::ranges::copy(recordsOf(list), std::back_inserter(records)); };
     add(myAssets);
-    add(myKeys);
     add(myRights);
+    add(myKeys);
     add(myRequests);
     add(myXPIDs);
     return records;
@@ -76,26 +79,33 @@ boost::shared_ptr<SerialList> serializeAll(bool incremental)
     auto serials = boost::make_shared<SerialList>();
     std::set<std::string> names;
     std::vector<boost::shared_ptr<DaxelMetadata>> records;
-    for (boost::shared_ptr<DaxelMetadata> const& record : storedRecords()) {
+    auto const add = [&](boost::shared_ptr<DaxelMetadata> const& record) {
         std::string const name = nameOf(*record);
         names.insert(name);
         if (incremental && !record->localDirty)
-            continue;
+            return;
         serials->push_back(boost::make_shared<Serial>(Serial{name, record->toJSON(false)}));
         records.push_back(record);
+    };
+    std::ranges::for_each(storedRecords(), add);
+    std::vector<std::string> gone;
+    if (incremental) {
+        names.insert(nameOf(*myUser));
+        std::ranges::set_difference(serialNames, names, std::back_inserter(gone));
+        for (std::string const& name : gone)
+            serials->push_back(boost::make_shared<Serial>(Serial{name, ""}));
     }
+    // Last, since it says how new all of this is. A host that was killed before it got here reads everything again.
+    add(myUser);
 
     // Nothing is noted as saved before the whole list is there: a record that can't be signed leaves the host without
     // any of it.
     serialized.clear();
-    forgottenNames.clear();
+    forgottenNames = std::move(gone);
     if (!incremental) {
         serialNames.merge(names);
         return serials;
     }
-    std::ranges::set_difference(serialNames, names, std::back_inserter(forgottenNames));
-    for (std::string const& name : forgottenNames)
-        serials->push_back(boost::make_shared<Serial>(Serial{name, ""}));
     for (boost::shared_ptr<DaxelMetadata> const& record : records)
         record->localDirty = false;
     serialNames = std::move(names);

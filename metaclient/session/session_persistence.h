@@ -18,7 +18,8 @@ struct Serial {
 };
 using SerialList = std::vector<boost::shared_ptr<Serial>>;
 
-// Incremental: what has changed since the last incremental call, then the names that are gone. Else everything.
+// Incremental: what has changed since the last incremental call, and the names that are gone. Else everything. A host
+// that stores the entries in their order may be killed between any two.
 boost::shared_ptr<SerialList> serializeAll(bool incremental);
 
 // The host could not store what the last incremental call gave, so the next one gives it again.

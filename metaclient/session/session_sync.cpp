@@ -1,6 +1,7 @@
 #include "session/session_sync.h"
 
-#include "crypto/rsa_keys.h"
+#include "account/account_creation.h"
+#include "account/password.h"
 #include "request.h"
 #include "session/session.h"
 #include "session/state_processor.h"
@@ -31,67 +32,38 @@ bool wouldUndoPasswordChange()
     return myUser->remoteDirty && current.id != 0 && current.get() && current.sproxy != myUser->sproxy;
 }
 
-// Applies the sproxy of a new password to the User as the service has it by now. Until it has arrived there, newSproxy
-// stays for the next sync, and sproxy as the service has it: log-in tells by it whether the password was changed.
-bool uploadUser()
+void uploadUser()
 {
-    if (myUser->newSproxy.empty()) {
-        if (myUser->id == 0)
-            fetchLostUser();
-        return wouldUndoPasswordChange() || myUser->sync();
-    }
-    myUser->id = myPID->id; // of a new account, whose PID may have got through only now
-    myUser->get();
-    User before = *myUser;
-    before.localDirty = true;
-    try {
-        myUser->sproxy = myUser->newSproxy;
-        myUser->changed();
-        if (myUser->sync()) {
-            if (myUser->sproxy == myUser->newSproxy)
-                myUser->newSproxy.clear();
-            return true;
-        }
-    } catch (...) {
-        *myUser = before;
-        throw;
-    }
-    *myUser = before;
-    return false;
-}
-
-// After a conflict it is the service's again, under the password before. And if an earlier sync has uploaded it,
-// another device may have given the account a new password since.
-bool uploadSID()
-{
-    std::string const key = mySID->shash;
-    bool const isEarlier = !mySID->remoteDirty;
-    if (!mySID->sync())
-        return false;
-    dropSproxyOfOtherSID(key);
-    if (isEarlier && !myUser->newSproxy.empty() && !isFiled(*mySID, fetchSproxy(myPID->email)->url)) {
-        myUser->newSproxy.clear();
-        myUser->localDirty = true;
-    }
-    return true;
+    if (myUser->id == 0)
+        fetchLostUser();
+    if (!wouldUndoPasswordChange())
+        myUser->sync();
 }
 
 // A record that the service refuses holds back neither the others nor what is new there. It stays for the script to
 // correct, which hears of it once the rest is done.
 class Uploads {
 public:
-    void uploadAll()
+    // False when the password is another one by now, which ends the session.
+    bool uploadAll()
     {
-        passRefusals([] { myPID->sync(); });
+        passRefusals([] { uploadPID(); });
         if (myPID->id == 0) { // nothing else has a place at the service then
             raiseFirstRefusal();
             throw DaxelException("Internal Error", "Unable to synchronise - must login.");
         }
-        passRefusals([] { uploadSID() && uploadUser(); });
+        bool isOpen = true;
+        passRefusals([&] { isOpen = uploadSecretIdentity(); });
+        if (!isOpen) {
+            endSession();
+            return false;
+        }
+        passRefusals([] { uploadUser(); });
         passRefusals([] { myDevice->sync(); });
         if (ignore_email_auth)
             myUser->authenticated = true;
         uploadLists();
+        return true;
     }
 
     void uploadLists()
@@ -99,8 +71,9 @@ public:
         if (!myUser->authenticated)
             return;
         passRefusals([] { syncList(myAssets); });
-        passRefusals([] { syncList(myKeys); });
+        // Should this break off, the keys follow from the rights: who lacks them, and who has to lose them.
         passRefusals([] { syncList(myRights); });
+        passRefusals([] { syncList(myKeys); });
         passRefusals([] { syncList(myRequests); });
         passRefusals([] { syncList(myFeatures); });
     }
@@ -141,9 +114,31 @@ void bringBackLostKeys(URNMap<Asset> const& assets)
     }
 }
 
+// Whoever shares an asset with the user may never have been asked for it.
+void doubtNewAssets(URNMap<Asset> const& known)
+{
+    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
+        if (asset->owner != myPID->urn && !known.contains(asset->urn))
+            asset->isUnasked = asset->localDirty = true;
+}
+
+// The answer stays: requests may be deleted once they are granted.
+void trustRequestedAssets(URNMap<Asset> const& assets)
+{
+    for (boost::shared_ptr<AssetRequest> const& request : recordsOf(myRequests)) {
+        boost::shared_ptr<Asset> const asset = assets.record(request->asset);
+        if (asset && asset->isUnasked && request->participant == myPID->urn && !request->isForeign()) {
+            asset->isUnasked = false;
+            asset->localDirty = true;
+        }
+    }
+}
+
 void refreshLists()
 {
+    URNMap<Asset> const known(myAssets, false);
     refreshList(myAssets);
+    doubtNewAssets(known);
     for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
         if (asset->object_kind != "priv" && asset->object_kind != "dropbox")
             asset->mark = false;
@@ -158,6 +153,7 @@ void refreshLists()
     bringBackLostKeys(assets);
     removeUnmarked(*myKeys);
     refreshForAssets(myRequests);
+    trustRequestedAssets(assets);
     refreshForAssets(myRights);
     refreshForAssets(myFeatures);
     refreshList(myXPIDs);
@@ -198,9 +194,7 @@ bool refreshAll(int etag, Uploads& uploads)
     if (myDevice->id != 0 && !myDevice->remoteDirty)
         myDevice->refresh();
     if (_passwordChanged) {
-        forgetPrivateKey();
-        accessToken.clear();
-        setAuthHeader();
+        endSession();
         return false;
     }
 
@@ -237,7 +231,8 @@ void sync(bool force)
     bool mustRefresh = isPIDChanged;
     Uploads uploads;
     try {
-        uploads.uploadAll();
+        if (!uploads.uploadAll())
+            return;
 
         Etag current;
         current.id = myPID->id;

@@ -33,7 +33,7 @@ int nextSequence(Asset const& asset)
 }
 
 // Others choose the kind and the cookie of what they share with the user, and can read what is encrypted for it. So the
-// user's own asset comes first, and nobody else's is private to the user.
+// user's own asset comes first, nobody else's is private to the user, and what the user never asked for doesn't count.
 boost::shared_ptr<Asset> knownAsset(std::string const& kind, std::string const& cookie)
 {
     boost::shared_ptr<Asset> shared;
@@ -42,7 +42,7 @@ boost::shared_ptr<Asset> knownAsset(std::string const& kind, std::string const& 
             continue;
         if (asset->owner == myPID->urn)
             return asset;
-        if (!shared && kind != "priv")
+        if (!shared && kind != "priv" && !asset->isUnasked)
             shared = asset;
     }
     return shared;

@@ -98,7 +98,7 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             }
             removeReadOnlyAttribute(destination, there, S_IRUSR | S_IWUSR);
             removeReadOnlyAttribute(source, origin.version(), S_IRUSR);
-            if (from.isEncrypted && liesIn(this->source.folder, destination))
+            if (liesIn(to.folder, destination))
                 StepJournal(stateFiles.steps()).noteCopy(destination);
             if (!copyHandler->copyFile(source, destination)) {
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
@@ -109,12 +109,11 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             putNotification(L"SYNC", std::wstring(isEncrypted ? L"Copied (encrypted) " : L"Copied (decrypted) ")
                                          .append(lastComponent(source))
                                          .append(L" successfully."));
-            // The handler may have waited for the file to rest, and copied what was saved meanwhile.
-            timespec const copied = ItemVersion::at(destination).time;
-            if (isSameTime(copied, origin.version().time))
+            if (!origin.isSavedSince())
                 return origin;
+            // The handler may have waited for the file to rest, and copied what was saved meanwhile.
             CopyOrigin const later(from, source);
-            return later.version() && isSameTime(copied, later.version().time) ? later : origin;
+            return later.hasTextOf(destination, *copyHandler) ? later : origin;
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());

@@ -80,17 +80,20 @@ std::wstring hashOfListing(std::string const& folder, std::time_t time)
 
 } // namespace
 
-std::wstring hashOfFile(std::string const& path)
+std::wstring hashOfFile(std::string const& path, std::optional<std::uint32_t>* checkSum)
 {
     PlainFile const file(path, O_RDONLY);
     if (!file.isOpen())
         return {};
-    if (file.size() == 0)
-        return L"0";
     std::size_t const limit = std::min<std::size_t>(file.size(), Md5Helper::MaxHashReadSize());
     auto const buffer = std::make_unique_for_overwrite<char[]>(limit);
-    auto const read = file.read(buffer.get(), limit);
-    return read ? Md5Helper::GetHashFromData(buffer.get(), *read) : std::wstring();
+    auto const read = limit == 0 ? std::optional<std::size_t>(0) : file.read(buffer.get(), limit);
+    if (!read)
+        return {};
+    if (checkSum && limit == file.size())
+        *checkSum =
+            ~zucrc32(reinterpret_cast<std::uint8_t const*>(buffer.get()), static_cast<std::uint32_t>(*read), ~0U);
+    return limit == 0 ? L"0" : Md5Helper::GetHashFromData(buffer.get(), *read);
 }
 
 std::optional<std::uint32_t> checkSumOfFile(std::string const& path)

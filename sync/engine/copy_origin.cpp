@@ -11,8 +11,19 @@
 
 namespace Daxel {
 
+namespace {
+
+std::wstring hashOf(Tree const& tree, std::wstring const& path, ItemVersion const& now,
+                    std::optional<std::uint32_t>& checkSum)
+{
+    return !tree.isEncrypted && now.kind == ItemKind::file ? hashOfFile(nativeFromWide(path), &checkSum)
+                                                           : tree.generateFileHash(path, now);
+}
+
+} // namespace
+
 CopyOrigin::CopyOrigin(Tree const& tree, std::wstring const& path)
-    : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(tree.generateFileHash(path, version_))
+    : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(hashOf(tree, path, version_, checkSum_))
 {
 }
 
@@ -29,7 +40,7 @@ StateEntry CopyOrigin::stateEntry() const
     if (version_.kind == ItemKind::file && ItemVersion::at(path_) != version_ &&
         (isHashedInPart(path_, version_) || hashOfFile(nativeFromWide(path_)) != hash_))
         return {};
-    StateEntry entry{.hash = hash_};
+    StateEntry entry{.hash = hash_, .checkSum = checkSum_};
     noteLook(entry, version_, began_);
     return entry;
 }
@@ -38,6 +49,11 @@ bool CopyOrigin::isCopiedTo(std::wstring const& copy, ItemVersion const& now, IS
 {
     if (now.time.tv_sec == version_.time.tv_sec && now.time.tv_nsec == version_.time.tv_nsec)
         return true;
+    return hasTextOf(copy, handler);
+}
+
+bool CopyOrigin::hasTextOf(std::wstring const& copy, ISyncCopyHandler& handler) const
+{
     bool const isContainer = copy.ends_with(containerExtension);
     std::optional<std::uint32_t> const text = handler.checkSumOf(isContainer ? copy : path_);
     return text && text == checkSumOfFile(nativeFromWide(isContainer ? path_ : copy));
@@ -48,7 +64,7 @@ StateEntry CopyOrigin::stateEntryOfCopy(Tree const& tree, std::wstring const& co
     StateEntry entry;
     noteLook(entry, version_, began_);
     ItemVersion const now = ItemVersion::at(copy);
-    entry.hash = tree.generateFileHash(copy, now);
+    entry.hash = hashOf(tree, copy, now, entry.checkSum);
     if (version_.kind == ItemKind::folder) {
         if (entry.hash.empty())
             entry.hash = L"+";

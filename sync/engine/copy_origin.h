@@ -18,6 +18,7 @@ class CopyOrigin {
 public:
     CopyOrigin(Tree const& tree, std::wstring const& path);
 
+    std::wstring const& path() const { return path_; }
     ItemVersion const& version() const { return version_; }
     std::time_t time() const { return version_.time.tv_sec; }
 
@@ -26,6 +27,7 @@ public:
     // dates, and beside one from a clock that is ahead a new save looks old: where the dates differ at all, the texts
     // tell.
     bool isCopiedTo(std::wstring const& copy, ItemVersion const& now, ISyncCopyHandler& handler) const;
+    bool hasTextOf(std::wstring const& copy, ISyncCopyHandler& handler) const;
 
     // The item's own state entry once it has been carried over.
     StateEntry stateEntry() const;
@@ -36,6 +38,7 @@ private:
     std::wstring const path_;
     std::time_t const began_;
     ItemVersion const version_;
+    std::optional<std::uint32_t> checkSum_; // of a plain file
     std::wstring const hash_;
 };
 

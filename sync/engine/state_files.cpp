@@ -19,6 +19,7 @@
 #include <array>
 #include <deque>
 #include <fcntl.h>
+#include <limits>
 #include <unistd.h>
 #include <unordered_set>
 #include <utility>
@@ -81,31 +82,30 @@ void replaySteps(PairParts& pair)
     }
 }
 
-// The lists don't know what the last run decrypted before it was ended. A user who has saved over such a text has seen
-// it, but beside a date from another device's clock the save can look older.
+// The lists don't know what the last run copied before it was ended.
 void recordNotedCopies(PairParts& pair)
 {
-    Tree &source = pair.source, &dest = pair.dest;
-    for (std::wstring const& plain : StepJournal::readCopies(pair.stateFiles.steps())) {
-        if (!liesIn(source.folder, plain)) // the pair has had another folder
+    for (std::wstring const& copy : StepJournal::readCopies(pair.stateFiles.steps())) {
+        Tree& to = pair.treeOf(copy);
+        Tree& from = to.isEncrypted ? pair.source : pair.dest;
+        if (!liesIn(to.folder, copy)) // the pair has had another folder
             continue;
-        std::wstring const container = dest.pathFor(keyBelow(source.folder, plain, false), false);
-        ItemVersion const now = ItemVersion::at(plain);
-        CopyOrigin const original(dest, container);
-        auto const state = source.states.find(plain);
-        bool const isOld = state != source.states.end() && isAsRecorded(plain, now, state->second);
+        ItemVersion const now = ItemVersion::at(copy);
+        CopyOrigin const original(from, from.pathFor(keyBelow(to.folder, copy, false), false));
+        auto const state = to.states.find(copy);
+        bool const isOld = state != to.states.end() && isAsRecorded(copy, now, state->second);
         if (isOld || now.kind != ItemKind::file || original.version().kind != ItemKind::file)
             continue;
         pair.dirty = true;
-        if (original.isCopiedTo(plain, now, *pair.copyHandler)) {
-            dest.states[container] = original.stateEntry();
-            source.setState(plain, original, *pair.copyHandler);
+        if (original.isCopiedTo(copy, now, *pair.copyHandler)) {
+            from.states[original.path()] = original.stateEntry();
+            to.setState(copy, original, *pair.copyHandler);
             continue;
         }
-        // Whether the text came to its place at all can't be told: both are kept, unless the save looks newer anyway.
-        std::optional<timespec> const savedAt = pair.copyHandler->savedAt(container);
-        source.states[plain] = {.time = savedAt ? savedAt->tv_sec : original.time()};
-        dest.states.try_emplace(container);
+        // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place.
+        // Dates of two clocks can't tell, so both are kept.
+        to.states[copy] = {.time = std::numeric_limits<std::time_t>::max()};
+        from.states.try_emplace(original.path());
     }
 }
 

@@ -18,7 +18,7 @@ struct StateEntry {
     std::wstring hash{};  // of the content; empty when nobody knows which text had that time
     // What the disk said when this was known to be the file's text; none when nobody has looked since.
     ItemVersion seen{};
-    // Of the whole text, where the hash covers only its beginning.
+    // Of a plain file's whole text: the hash covers only the beginning of a large one, and a container tells no other.
     std::optional<std::uint32_t> checkSum{};
 
     // Folders' hashes begin with "+", files' never do.

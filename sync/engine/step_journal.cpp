@@ -50,9 +50,9 @@ void StepJournal::noteOutcome(bool isDone) const
     note(isDone ? L"done\n" : L"failed\n");
 }
 
-void StepJournal::noteCopy(std::wstring const& plain) const
+void StepJournal::noteCopy(std::wstring const& copy) const
 {
-    note(wideFromNative(copyMark) + inOneLine(plain) + L'\n');
+    note(wideFromNative(copyMark) + inOneLine(copy) + L'\n');
 }
 
 std::vector<std::wstring> StepJournal::readCopies(boost::filesystem::path const& file)

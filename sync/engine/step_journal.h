@@ -1,4 +1,4 @@
-// What the engine has deleted, renamed and decrypted since it last wrote the state lists. Without that, a run that was
+// What the engine has deleted, renamed and copied since it last wrote the state lists. Without that, a run that was
 // ended in between would take its own deletions for somebody else's, and a file that the user has made anew since would
 // go with them.
 
@@ -25,8 +25,8 @@ public:
     void noteDeletion(std::wstring const& path) const;
     void noteRename(std::wstring const& from, std::wstring const& to) const;
     void noteOutcome(bool isDone) const;
-    // Of a text out of a container. What came of it can be seen.
-    void noteCopy(std::wstring const& plain) const;
+    // Before the copy. What came of it can be seen.
+    void noteCopy(std::wstring const& copy) const;
 
     struct Step {
         std::wstring from, to; // nothing when it was deleted
@@ -35,7 +35,6 @@ public:
 
     // Without the steps that failed.
     static std::vector<Step> read(boost::filesystem::path const& file);
-    // The plain files that were copied.
     static std::vector<std::wstring> readCopies(boost::filesystem::path const& file);
 
 private:

@@ -46,11 +46,7 @@ public:
                change.fullPath == tree1_.pathFor(key, change.isFolder);
     }
 
-    void resolve(SyncObject const& change)
-    {
-        if (!carryOver(tree1_, change, tree2_))
-            reportFailure(change);
-    }
+    void resolve(SyncObject const& change) { carryAlone(tree1_, change, tree2_); }
 
     void resolve(SyncObject change1, SyncObject change2)
     {
@@ -59,6 +55,10 @@ public:
         change1.isUndated |= wasMoved(tree1_, change1);
         change2.isUndated |= wasMoved(tree2_, change2);
         bool const isAnyBack = tree1_.isBack(change1) || tree2_.isBack(change2);
+        if (!isAnyBack && holdsKnownText(change1, change2))
+            return carryAlone(tree2_, change2, tree1_);
+        if (!isAnyBack && holdsKnownText(change2, change1))
+            return carryAlone(tree1_, change1, tree2_);
         // Also if the copy fails: missed anew, the item would seem to have been deleted after it was saved.
         if (isAnyBack || isOutdated(change1, change2) || isOutdated(change2, change1)) {
             tree1_.delState(change1.fullPath, change1.isFolder);
@@ -72,10 +72,10 @@ public:
         std::time_t const lead = leadOf(change1, change2);
         if (lead == 0)
             settleSameSecond(change1, change2);
-        else if (lead > 0 && !carryOver(tree1_, change1, tree2_))
-            reportFailure(change1);
-        else if (lead < 0 && !carryOver(tree2_, change2, tree1_))
-            reportFailure(change2);
+        else if (lead > 0)
+            carryAlone(tree1_, change1, tree2_);
+        else
+            carryAlone(tree2_, change2, tree1_);
     }
 
     // After each change, whatever came of it.
@@ -117,6 +117,16 @@ private:
             change.timestamp = time->tv_sec;
     }
 
+    // Another device has saved or encrypted once more what both sides had already. Nobody has to give way to that.
+    bool holdsKnownText(SyncObject const& container, SyncObject const& plain) const
+    {
+        if (container.deletion || container.isFolder || liesIn(pair_.source.folder, container.fullPath))
+            return false;
+        auto const known = pair_.source.states.find(plain.fullPath);
+        return known != pair_.source.states.end() && known->second.checkSum && !known->second.hash.empty() &&
+               known->second.checkSum == pair_.copyHandler->checkSumOf(container.fullPath);
+    }
+
     // A text that was in another place before has brought its own time along.
     bool wasMoved(Tree const& tree, SyncObject const& change) const
     {
@@ -137,6 +147,13 @@ private:
     static bool isOutdated(SyncObject const& deletion, SyncObject const& save)
     {
         return deletion.deletion && !save.deletion && leadOf(deletion, save) <= 0;
+    }
+
+    // Whatever has changed on the other side gives way.
+    void carryAlone(Tree& from, SyncObject const& change, Tree& to)
+    {
+        if (!carryOver(from, change, to))
+            reportFailure(change);
     }
 
     // False only for a failure that the user should hear of.

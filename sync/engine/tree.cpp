@@ -100,7 +100,9 @@ bool Tree::records(std::wstring const& path, bool isFolder) const
 void Tree::setState(std::wstring const& path, CopyOrigin const& origin, ISyncCopyHandler& handler)
 {
     SYNCPAIR_DEBUG("setState() %s", nativeFromWide(path).c_str());
-    states[path] = origin.stateEntryOfCopy(*this, path, handler);
+    // When the disk fails now, nobody knows the copy's text. What was known of the old one would stand for it.
+    StateEntry& entry = states[path] = {};
+    entry = origin.stateEntryOfCopy(*this, path, handler);
 }
 
 void Tree::delState(std::wstring const& path, bool isFolder)

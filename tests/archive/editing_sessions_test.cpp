@@ -18,7 +18,7 @@ using Files = std::map<std::string, std::string>;
 class EditingSession : public ZipTest {
 protected:
     static constexpr char const* places[] = {"a", "b", "c", "d", "d/a", "d/b", "d/e/a", "d/e/b", "f/a", "f/b"};
-    static constexpr unsigned int wholeTree = ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse;
+    static constexpr unsigned int wholeTree = ZuExtractFileFlag::wholeTree;
 
     unsigned int pick(unsigned int count) { return random() % count; }
     std::string somewhere() { return places[pick(std::size(places))]; }

@@ -21,7 +21,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr unsigned int wholeTree = ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse;
+using ZuExtractFileFlag::wholeTree;
 
 // Tells all there is to know of a folder's content.
 std::string describe(fs::path const& folder)

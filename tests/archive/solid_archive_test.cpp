@@ -8,7 +8,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr unsigned int wholeTree = ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse;
+using ZuExtractFileFlag::wholeTree;
 
 class SolidArchive : public ZipTest {
 protected:

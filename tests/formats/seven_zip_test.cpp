@@ -11,7 +11,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::string_literals;
 
-constexpr unsigned int wholeTree = ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse;
+using ZuExtractFileFlag::wholeTree;
 
 // Throws at a step of the work, or cancels it there.
 class Spoiler : public ZuCounted<ZuProgressListener> {

@@ -1,6 +1,6 @@
 #include "request.h"
 
-#include "account/account_changes.h"
+#include "account/account_creation.h"
 #include "daxel_exception.h"
 #include "json.h"
 #include "session_fixture.h"

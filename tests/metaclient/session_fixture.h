@@ -50,5 +50,17 @@ protected:
         service_.control("prepare_answer", arguments);
     }
 
+    // As if the process died at one of the next requests, whether or not that still gets out. Until the service forgets
+    // its prepared answers.
+    void dieAtRequest(int skip, bool getsOut)
+    {
+        Json::Value arguments;
+        arguments["status"] = 0;
+        arguments["skip"] = skip;
+        arguments["carry_out"] = getsOut;
+        arguments["to_all"] = true;
+        service_.control("prepare_answer", arguments);
+    }
+
     ServiceProcess const service_{{"--plain"}};
 };

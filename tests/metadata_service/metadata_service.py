@@ -127,18 +127,20 @@ class Control:
     def demand_token_for_sids(self):
         self.store.sid_writes_need_token = True
 
-    def prepare_answer(self, status, body="", path=None, skip=0, carry_out=False):
+    def prepare_answer(self, status, body="", path=None, skip=0, carry_out=False, to_all=False):
         """Decides the answer to the next request, or to the next whose path contains the given text.
 
         Skips as many as told. Status 0 closes the connection. With carry_out the request takes effect all the same.
+        All that follow get the same answer if told so, and take no effect: as if the client had died.
         """
-        self.prepared.append({"status": status, "body": body, "path": path, "skip": skip, "carry_out": carry_out})
+        self.prepared.append({"status": status, "body": body, "path": path, "skip": skip, "carry_out": carry_out,
+                              "to_all": to_all})
 
     def take_prepared_answer(self, path):
-        for prepared in self.prepared:
+        for place, prepared in enumerate(self.prepared):
             if prepared["path"] is None or prepared["path"] in path:
                 if prepared["skip"] == 0:
-                    self.prepared.remove(prepared)
+                    self.prepared[place : place + 1] = [{**prepared, "carry_out": False}] if prepared["to_all"] else []
                     return prepared
                 prepared["skip"] -= 1
         return None
@@ -154,6 +156,9 @@ class Control:
         """Changes what the service answers for a record, without a check."""
         body = self.store.records[word][id].body
         body.update(members, **({"record": {**body["record"], **signed}} if signed else {}))
+
+    def lose_secret_identity(self, account=1):
+        del self.store.records["sid"][account]
 
     def add(self, maker, word, records):
         """Stores records as they stand; their makers and the onlookers notice nothing."""

@@ -106,11 +106,7 @@ class Store:
         check_signature(sent, record["pubkey"])
         if record["urn"] != b64encode(sha1(record["pubkey"].encode()).digest()).decode().replace("/", ","):
             raise Refusal(400, "The urn is not that of the public key")
-        known = self.accounts.get(record["email"]) or self.accounts.get(record["urn"])
-        if known:
-            pid = self.records["pid"][known]
-            if self.repeats(pid, sent):
-                return 200, pid.body
+        if record["email"] in self.accounts or record["urn"] in self.accounts:
             raise Refusal(409, "There is such an account", "Exists")
 
         account = self.new_id("pid")
@@ -129,20 +125,20 @@ class Store:
         return 201, body
 
     def handle_sid(self, method, account, key, caller, sent):
-        """A secret identity is filed under its record's key, whatever key the address holds."""
+        """An account has one secret identity. The next one takes its place, and is filed under a key of its own."""
         held = self.records["sid"].get(account)
-        if method == "GET":
-            if not held or held.body["id"] != key:
-                raise Refusal(404, "Nothing is filed under this key")
-            return 200, held.body
-        if method not in ("POST", "PUT") or account not in self.records["pid"]:
+        if method not in ("GET", "POST", "PUT") or account not in self.records["pid"]:
             raise Refusal(404, "No such address")
+        if method != "POST" and (not held or held.body["id"] != key):
+            raise Refusal(404, "Nothing is filed under this key")
+        if method == "GET":
+            return 200, held.body
         if self.sid_writes_need_token and caller != account:
             raise Refusal(401, "Log in first")
         check_members("sid", sent, key)
         check_signature(sent, self.records["pid"][account].body["record"]["pubkey"])
-        if held and self.repeats(held, sent):
-            return 200, held.body
+        if held and method == "POST":
+            raise Refusal(409, "There is one already", "Exists")
         if held and sent["record"]["revision"] <= held.body["record"]["revision"]:
             raise Refusal(409, "There is a newer one", "Revision")
         self.records["sid"][account] = Record("sid", account, {**sent, "id": sent["record"]["shash"]})
@@ -151,10 +147,7 @@ class Store:
     def create(self, caller, word, sent):
         check_members(word, sent, 0)
         check_signature(sent, self.records["pid"][caller].body["record"]["pubkey"])
-        known = self.by_urn.get(self.urn_of(caller, word, sent["record"]))
-        if known:
-            if self.repeats(known, sent):
-                return 200, known.body
+        if self.urn_of(caller, word, sent["record"]) in self.by_urn:
             raise Refusal(409, "There is such a record", "Revision")
         record = self.add(caller, word, sent)
         self.count(caller, self.onlookers(caller, record))
@@ -181,8 +174,6 @@ class Store:
     def replace(self, caller, record, sent):
         check_members(record.word, sent, record.body["id"])
         check_signature(sent, self.records["pid"][caller].body["record"]["pubkey"])
-        if self.repeats(record, sent):
-            return 200, record.body
         if sent["record"]["revision"] <= record.body["record"]["revision"]:
             raise Refusal(409, "There is a newer one", "Revision")
         record.body.update(sent)
@@ -266,8 +257,3 @@ class Store:
     @staticmethod
     def urn_of(maker, word, signed):
         return (word, *[signed[member] for member in URN_MEMBERS[word].split()], *([maker] if word == "device" else []))
-
-    @staticmethod
-    def repeats(record, sent):
-        """A transport may send a request again when its connection was closed before the answer."""
-        return all(record.body[member] == sent[member] for member in ("record", "signature"))

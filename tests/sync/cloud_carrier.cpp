@@ -123,6 +123,8 @@ bool CloudCarrier::renameAt(int laptop, std::string const& name)
         surroundings_.note("client renames " + pathOf(laptop, oldName).native() + " to " + name);
         fs::create_directories(pathOf(laptop, name).parent_path());
         fs::rename(pathOf(laptop, oldName), pathOf(laptop, name));
+        for (auto const& [end, bytes] : renamed)
+            known_[name + end] = bytes;
         return true;
     }
     return false;

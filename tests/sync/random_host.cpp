@@ -79,6 +79,7 @@ void RandomHost::cycle()
             throw;
     }
     KilledProcess::dieAt(0);
+    KilledProcess::failAt(0);
 }
 
 void RandomHost::restart()

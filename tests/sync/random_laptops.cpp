@@ -42,7 +42,8 @@ RandomLaptops::RandomLaptops(unsigned seed, bool isReal, bool isWatched)
     for (int const laptop : {0, 1}) {
         active_ = laptop;
         hosts_[laptop].isKilled = seed % 2 == 0;
-        hosts_[laptop].isDiskBad = seed % 3 == 0;
+        // The engine's notes may be what the disk refuses, and then only an end at the wrong moment does harm.
+        hosts_[laptop].isDiskBad = seed % 3 == 0 && !hosts_[laptop].isKilled;
         hosts_[laptop].isWatched = isWatched;
         hosts_[laptop].start();
     }
@@ -131,6 +132,7 @@ void RandomLaptops::changeConnection()
                                            : "users wait for their engines");
     if (connection_ != Connection::wanted)
         lastHand_.clear();
+    wasOffline_ = true;
 }
 
 bool RandomLaptops::areEnginesDone() const
@@ -325,6 +327,16 @@ std::string RandomLaptops::complaint() const
     }
     if (!areEnginesDone())
         text += "a pair isn't in step\n";
+    // But for conflicts, what was replaced or deleted is gone.
+    bool const isCertain = !wasOffline_ && !hosts_[0].isKilled && !hosts_[0].isDiskBad &&
+                           std::ranges::none_of(world.plain[0], [](auto const& item) {
+                               return item.first.find("conflict") != item.first.npos;
+                           });
+    if (isCertain)
+        for (int const laptop : {0, 1})
+            for (auto const& [name, content] : world.plain[laptop])
+                if (!isFolder(name) && !texts_.contains(content))
+                    text += content + " has come back on laptop " + std::to_string(laptop) + '\n';
     if (withoutConflicts(world, world.plain[0]) != withoutConflicts(world, world.plain[1]))
         text += "the laptops differ\n";
     if (!text.empty())

@@ -79,6 +79,7 @@ private:
     std::chrono::milliseconds slept_{0};
     Connection connection_ = Connection::up;
     bool isQuiet_ = false;
+    bool wasOffline_ = false;
 
     std::map<std::string, int> texts_;    // in how many files each has to be
     std::map<std::string, int> lastHand_; // who has changed a name since the connection is what it is

@@ -458,6 +458,43 @@ TEST_F(RareMoments, ASaveOverACopyThatNobodyHasWrittenDown)
     expectTexts({"from another device", "from the user", "from the user, too"});
 }
 
+// The cloud client has put another device's container in place of that copy.
+TEST_F(RareMoments, AContainerInPlaceOfOneThatNobodyHasWrittenDown)
+{
+    savePlain("b", "text");
+    cycle();
+    ++now;
+    saveContainer("a", "from another device");
+    fs::rename(outside / "a.daxel", outside / "a.part");
+    savePlain("a", "from the user");
+    setTime(inside / "a", now + 10);
+    struct Killed {};
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    fs::rename(outside / "a.part", outside / "a.daxel");
+    start();
+    cycle();
+    cycle();
+    expectTexts({"text", "from another device", "from the user"});
+}
+
+// The engine has looked at the first text, and copied the second.
+TEST_F(RareMoments, AContainerIsReplacedRightBeforeItIsRead)
+{
+    saveContainer("a", "first");
+    handler->readsLate = true;
+    handler->duringCopy = [&](boost::filesystem::path const&) {
+        saveContainer("a", "second");
+        setTime(outside / "a.daxel", now + 300);
+        return true;
+    };
+    cycle();
+    handler->duringCopy = {};
+    savePlain("a", "from the user");
+    cycle();
+    expectAgreement({{"a", "from the user"}});
+}
+
 // Taken for another text, it would stand against the user's next save.
 TEST_F(RareMoments, AContainerIsDatedAnewWhileItIsCopied)
 {

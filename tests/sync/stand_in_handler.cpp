@@ -106,7 +106,10 @@ std::optional<timespec> StandInHandler::savedAt(std::wstring const& container)
 
 std::optional<std::uint32_t> StandInHandler::checkSumOf(std::wstring const& container)
 {
-    std::string const text = textIn(readFile(boost::filesystem::path(container).native()));
+    boost::filesystem::path const file(container);
+    if (!boost::filesystem::exists(file))
+        return std::nullopt;
+    std::string const text = textIn(readFile(file.native()));
     return ~zucrc32(reinterpret_cast<std::uint8_t const*>(text.data()), static_cast<std::uint32_t>(text.size()), ~0U);
 }
 

@@ -166,7 +166,7 @@ TEST_F(AlternateStreams, SurviveTheThreadsOfEditing)
 // Who signed an item or one of its streams still vouches for it when others have edited the archive.
 TEST_F(AlternateStreams, KeepTheirSignatures)
 {
-    constexpr unsigned short signItem = 0x02;
+    using ZuAuthMethod::signItem;
 
     TestCertificate const anna = makeCertificate({.subject = {{NID_commonName, "Anna"}}});
     ZuPtr<ZuItemOptions> const signedByAnna = itemOptions();

@@ -327,7 +327,7 @@ TEST_F(ZipTest, CopiesTellTheSameInBothHeaders)
         ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
         ZuArchiveItem* const item = reader->findItem(L"folder/plain", ZuItemFlag::file);
         ZuStat stat;
-        item->getStat(stat, 0x1, nullptr);
+        item->getStat(stat, ZuStatMode::fullName, nullptr);
         stat.setUsageMask(ZuStatField::name);
         writer->addExistingItem(context, reader, item, nullptr, &stat, asIs);
         writer->saveFile(context, 0);

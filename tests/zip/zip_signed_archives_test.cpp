@@ -19,9 +19,10 @@
 
 namespace {
 
+using namespace ZuAuthMethod;
+
 class SignedArchives : public ZipTest {
 protected:
-    static constexpr unsigned short signItem = 0x02, signDirectory = 0x04, signEverything = 0x08;
     static constexpr char const* genuine = "21=0 22=0 20(Anna)=0 ";
 
     SignedArchives()

@@ -14,6 +14,8 @@
 
 namespace {
 
+using namespace ZuAuthMethod;
+
 // Takes the archive apart by itself, and has openssl tell who of some people made each signature.
 constexpr char const* checkSignatures = R"(
 import glob, os, struct, subprocess, sys
@@ -59,8 +61,6 @@ print('end' if at == end == start + size else 'not at the end')
 
 class ZipSigning : public ZipTest {
 protected:
-    static constexpr unsigned short signItem = 0x02, signDirectory = 0x04, signEverything = 0x08;
-
     ZuPtr<ZuArchiveContext> newContext()
     {
         ZuPtr<ZuArchiveContext> const context = ZipTest::newContext();

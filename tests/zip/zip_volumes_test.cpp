@@ -115,7 +115,7 @@ TEST_F(ZipVolumes, FollowTheProgramThatUnpacksThem)
 // The signature stands behind the headers, which may lie in several volumes.
 TEST_F(ZipVolumes, SignedOnesAreGenuine)
 {
-    constexpr unsigned short signEverything = 0x08;
+    using ZuAuthMethod::signEverything;
     constexpr char const* genuine = "21=0 22=40 20(Anna)=0 ";
 
     TestCertificate const anna = makeCertificate({.subject = {{NID_commonName, "Anna"}}});

@@ -4,15 +4,6 @@
 
 #include <sys/stat.h>
 
-namespace {
-
-constexpr unsigned int allStates = 0xF;
-constexpr unsigned int notKept = 3;
-// Of an item's usage mask.
-constexpr unsigned int knowsCheckSum = 0x10000;
-
-} // namespace
-
 void PackedFileWriter::beginStored(ZuArchiveContext* context)
 {
     start_ = stream_->tell();
@@ -59,7 +50,7 @@ ZuArchiveItem* PackedFileWriter::addItemEnd(ZuArchiveContext* context, bool keep
         }
     });
     releaseEncoder();
-    endItem(context, keep ? 0 : notKept);
+    endItem(context, keep ? 0 : +ZuStatus::notKept);
     if (!keep)
         item_ = nullptr;
     return item_;
@@ -114,7 +105,7 @@ void PackedFileWriter::writeStored(ZuArchiveContext* context, ZuExtractArchive& 
         throw ZuException(ZuStatus::missingObject);
     unsigned long long const size = sourceItem.getCompressSize();
     item_->setCompressSize(size);
-    if (sourceItem.getUsageMask() & knowsCheckSum)
+    if (sourceItem.getUsageMask() & ZuItemField::checkSum)
         setCheckSum(*item_, sourceItem.getCheckSum());
     beginStored(context);
     ZuPtr<ProgressStream> const progress = ProgressStream::create(context, this);
@@ -161,7 +152,7 @@ ZuPtr<ZuExtractArchive> PackedFileWriter::save(ZuArchiveContext* context)
     if (itemCount(ZuItemFlag::any, false) == 0)
         throw ZuException(ZuStatus::emptyArchive);
     addItemEnd(context, true);
-    item_->setFlags(ZuItemFlag::unchanged, allStates);
+    item_->setFlags(ZuItemFlag::unchanged, ZuItemFlag::anyState);
     ZuStat const stat = archiveStat();
     ZuPtr<ZuStream> const archive = makeExtractStream(context, &stat);
     if (!archive)

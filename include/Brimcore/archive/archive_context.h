@@ -1,5 +1,7 @@
 // One piece of work on archives: the caller's listeners, and what the parts of the toolkit share while it lasts.
-// A context keeps every archive alive for which something was stored in it, so use one for each job.
+// A context keeps every archive alive for which something was stored in it, and their passwords: the one that encrypted
+// an archive encrypts the next one without a question, and those that opened archives are tried before the listener is
+// asked. So use one for each job.
 
 #pragma once
 
@@ -20,22 +22,22 @@ enum ZU_PROGRESS : unsigned int {
     ZU_PROGRESS_LOAD_DIRECTORY = 10,
     ZU_PROGRESS_SAVE_DIRECTORY = 11,
     ZU_PROGRESS_EXTRACT_SET = 12,
-    ZU_PROGRESS_EXTRACT_ITEM = 13,
+    ZU_PROGRESS_EXTRACT_ITEM = 13, // ends with a ZuItemResult or a ZuStatus
     ZU_PROGRESS_SAVE = 14,
     ZU_PROGRESS_SAVE_ITEM = 15,
     ZU_PROGRESS_REMOVE_SOURCES = 16,
     ZU_PROGRESS_CLEAR_ATTRIBUTES = 17,
-    ZU_PROGRESS_CHECK_SUM = 18, // a result: the data against their checksum or WinZip's authentication code
-    ZU_PROGRESS_SIGNATURE = 20,
-    ZU_PROGRESS_SIGNATURE_STATUS = 21,
-    ZU_PROGRESS_SIGNER_STATUS = 22,
-    ZU_PROGRESS_VERSION_NEEDED = 23, // a result: the version that an archive or item asks for
+    ZU_PROGRESS_CHECK_SUM = 18,        // a result: the data against their checksum or WinZip's authentication code
+    ZU_PROGRESS_SIGNATURE = 20,        // around the next two, with the signer's name
+    ZU_PROGRESS_SIGNATURE_STATUS = 21, // a result of ZuSignatureResult
+    ZU_PROGRESS_SIGNER_STATUS = 22,    // a result: the ZuCertificateFault of the signer's certificate
+    ZU_PROGRESS_VERSION_NEEDED = 23,   // a result: the version that an archive or item asks for
     ZU_PROGRESS_WIPE_FOLDER = 24,
     ZU_PROGRESS_SOURCE_FAILED = 26, // a result: where the data of an item should have come from
     ZU_PROGRESS_COPY_STORED = 27,
     ZU_PROGRESS_NAME_CHANGED = 28,
     ZU_PROGRESS_SIGN_DIRECTORY = 29,
-    ZU_PROGRESS_NOT_SIGNED = 30,
+    ZU_PROGRESS_NOT_SIGNED = 30, // a result: why a signature that was asked for is missing
     ZU_PROGRESS_NOT_REMOVED = 31,
     ZU_PROGRESS_LINK_MISSING = 39,
     ZU_PROGRESS_SEARCH = 40,
@@ -52,10 +54,18 @@ enum ZU_PROGRESS : unsigned int {
 // 0 goes on, 4 cancels. Called by one thread at a time, with the context locked: a listener can't call the context.
 class BRIMCORE_API ZuProgressListener : public ZuObject {
 public:
-    virtual unsigned int progressBegin(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
-                                       wchar_t const* name, unsigned long long total) = 0;
-    virtual unsigned int progress(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind, wchar_t const* name,
-                                  unsigned long long done, unsigned long long total) = 0;
+    void* getInterface(unsigned int) override { return nullptr; }
+
+    virtual unsigned int progressBegin(ZuArchiveRootFolder* /*root*/, ZuArchiveItem* /*item*/, ZU_PROGRESS /*kind*/,
+                                       wchar_t const* /*name*/, unsigned long long /*total*/)
+    {
+        return 0;
+    }
+    virtual unsigned int progress(ZuArchiveRootFolder* /*root*/, ZuArchiveItem* /*item*/, ZU_PROGRESS /*kind*/,
+                                  wchar_t const* /*name*/, unsigned long long /*done*/, unsigned long long /*total*/)
+    {
+        return 0;
+    }
     virtual unsigned int progressEnd(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
                                      wchar_t const* name, unsigned int result) = 0;
 

@@ -18,11 +18,13 @@ inline constexpr unsigned int alternateStreams = 0x20;
 // In paths a backslash takes the character behind it literally: whoever passes raw paths doubles it.
 class BRIMCORE_API ZuArchiveAddFile {
 public:
-    // A stored name is used as it is. Null when nothing was added: the progress end tells why.
+    // A file, or a folder: with ZuAddFlag::recurse it brings its contents. A stored name is used as it is. Null when
+    // nothing was added: the progress end tells why.
     virtual ZuArchiveItem* addFile(ZuArchiveContext* context, wchar_t const* path, ZuArchiveFolder* folder,
                                    wchar_t const* storedName, ZuItemOptions* options, ZuItemFilter* filter,
                                    unsigned int flags) = 0;
-    // Answers how many items were added.
+    // All files whose names match. ZuAddFlag::recurse looks for such names in the folders below, too; a folder that
+    // matches comes without its contents, so a tree is a matter for addFile. Answers how many items were added.
     virtual unsigned int addFilePattern(ZuArchiveContext* context, wchar_t const* pattern, ZuArchiveFolder* folder,
                                         ZuItemOptions* options, ZuItemFilter* filter, unsigned int flags) = 0;
 

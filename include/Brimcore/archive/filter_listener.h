@@ -7,6 +7,8 @@
 
 class BRIMCORE_API ZuItemFilterListener : public ZuObject {
 public:
+    void* getInterface(unsigned int id) override { return partOf<ZuItemFilterListener>(this, id); }
+
     enum Direction : unsigned int { adding = 0, extracting = 1 };
     // Any answer but these skips the item.
     enum Answer : unsigned int { accept = 0, cancel = 4, numberedName = 17 };
@@ -23,6 +25,11 @@ protected:
 
 class BRIMCORE_API ZuItemFilterListener2 : public ZuItemFilterListener {
 public:
+    void* getInterface(unsigned int id) override
+    {
+        return partOf<ZuItemFilterListener2, ZuItemFilterListener>(this, id);
+    }
+
     // Asked in place of filterItem; may change the path to write to.
     virtual unsigned int filterItemPath(ZuArchiveRootFolder* archive, ZuString& path, ZuStat& stat,
                                         unsigned int direction) = 0;

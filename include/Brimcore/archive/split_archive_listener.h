@@ -6,6 +6,8 @@
 
 class BRIMCORE_API ZuSplitArchiveListener : public ZuObject {
 public:
+    void* getInterface(unsigned int id) override { return partOf<ZuSplitArchiveListener>(this, id); }
+
     enum Problem : unsigned int { noSpace = 0, sameMedium = 1, notWritable = 2, noMedium = 3, notErasable = 5 };
 
     // The segment (all ones: the last) isn't in folder, which the listener may replace, also by a file's path. 0 tries

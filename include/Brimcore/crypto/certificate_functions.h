@@ -9,6 +9,8 @@ class ZuStream;
 // The low half of a store's type.
 namespace ZuStoreType {
 
+// These decrypt what is encrypted for their owner. On the disk they are encrypted too: adding one fails unless the
+// session has a listener for the passwords of keys.
 inline constexpr unsigned int ownKeys = 1;
 inline constexpr unsigned int addressBook = 2;
 inline constexpr unsigned int authorities = 4;

@@ -14,7 +14,7 @@ namespace ZuEncryptFlag {
 // What opens the data. With both set, either of them does.
 inline constexpr unsigned int password = 0x1;
 inline constexpr unsigned int certificates = 0x2;
-// Recipients' keys are wrapped without OAEP padding.
+// Recipients' keys are wrapped without OAEP padding. X.509 certificates take no other form.
 inline constexpr unsigned int simplePadding = 0x100;
 // The random data are encrypted with triple DES, for readers that know nothing else.
 inline constexpr unsigned int tripleDes = 0x4000;

@@ -20,6 +20,7 @@ public:
     }
 
     void release();
+    // Throws for a size of 0, as assign does: whoever has no bytes releases the buffer.
     void* allocate(unsigned int size, bool zero = false);
     void zeroMemory();
 

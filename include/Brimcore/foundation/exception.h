@@ -8,6 +8,8 @@
 // files, codecs, ciphers; from 1000 on archives in general and the single formats.
 namespace ZuStatus {
 
+// How the progress of an item ends that its writer has taken back.
+inline constexpr unsigned int notKept = 3;
 inline constexpr unsigned int cancelled = 4;
 inline constexpr unsigned int notImplemented = 5;
 inline constexpr unsigned int passwordNeeded = 6;

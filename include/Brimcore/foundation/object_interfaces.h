@@ -11,11 +11,23 @@ class ZuStat;
 // Asked whenever a password or the certificates for a recipient are needed.
 class ZuPasswordListener : public ZuObject {
 public:
+    void* getInterface(unsigned int id) override { return partOf<ZuPasswordListener>(this, id); }
+
+    // Why the secret is needed. forDirectory is added while an archive is opened or closed rather than one of its
+    // items. A private key is asked for without an archive, and with one of the last two.
+    enum Reason : unsigned int {
+        forDecryption = 0x1,
+        forEncryption = 0x2,
+        forDirectory = 0x10,
+        forKey = 0x601,
+        forKeyAgain = 0x602,
+    };
     enum Wanted : unsigned int { wantsPassword = 1, wantsStore = 2 };
     enum Answer : unsigned int { given = 0, none = 3, cancelled = 4 };
 
-    // item is named for what the secret belongs to; archive may be null. attempt counts the refused answers so far. The
-    // reason's bits are those of the asking code.
+    // item is named for what the secret belongs to; archive may be null. attempt counts the refused answers so far.
+    // wanted tells in its low half what will do, and in its high half the ZU_ENCRYPT_METHOD; 0 as a whole is a
+    // password.
     virtual unsigned int onNeedPassword(ZuArchiveRootFolder* archive, ZuStat const& item, unsigned int reason,
                                         unsigned int wanted, unsigned int attempt, ZuBuffer& password,
                                         ZuPtr<ZuCertificateStore>* store) = 0;

@@ -7,7 +7,7 @@
 
 class BRIMCORE_API ZuZipArchiveItem : public ZuSignatureList {
 public:
-    // Bit 0: signed in a way of other tools; bit 1: signed.
+    // ZuAuthMethod::signItem when it is signed, and foreignSignature.
     virtual unsigned int getAuthMethod() = 0;
     virtual unsigned short getGeneralFlags() = 0;
     virtual unsigned short getInternalAttributes() = 0;

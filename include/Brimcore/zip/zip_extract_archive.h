@@ -7,9 +7,10 @@
 
 class BRIMCORE_API ZuZipExtractArchive : public ZuObject {
 public:
-    // 4 when the directory is signed.
+    // ZuAuthMethod::signDirectory when the directory is signed.
     virtual unsigned short getAuthMethod() = 0;
-    // 1 when that signature is good; the signer is borrowed.
+    // 1 when the holder of the signer's certificate has signed this directory. Anybody can make a certificate of any
+    // name: the signer's check tells whether somebody vouches for it. The signer is borrowed.
     virtual unsigned char getZuDSInfo(ZuCertificate** signer) = 0;
     virtual void reportZuDSStatus(ZuArchiveContext* context) = 0;
     virtual ZuPtr<ZuCertificateStore> getCertificateStore() = 0;

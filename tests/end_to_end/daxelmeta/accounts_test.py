@@ -2,6 +2,7 @@
 
 import itertools
 import json
+import threading
 import unittest
 
 from client_process import Client, Refused, ServiceCase
@@ -40,7 +41,7 @@ class Accounts(ServiceCase):
         self.assertFalse(client.loggedIn())
         with self.assertRaises(Refused):
             client.sync(False)
-        self.assertEqual(self.requests(), ["POST pid/"])
+        self.assertEqual(self.requests(), ["POST pid/", "GET challenge", "POST challenge"], "it might be this client's")
 
     def test_know_their_devices(self):
         owner = self.account("owner")
@@ -62,11 +63,9 @@ class Accounts(ServiceCase):
         self.requests()
         owner.changePassword("owner", "new")
         requests = self.requests()
-        self.assertRegex(requests[1], "PUT /sids/1/V2-.*/")
-        self.assertEqual(
-            [requests[0], *requests[2:]],
-            ["GET sproxy/owner%40example.org/", "GET user/1/", "PUT user/1/", "GET etag/1/"],
-        )
+        self.assertEqual(requests[:2] + requests[3:5],
+                         ["GET etag/1/", "GET sproxy/owner%40example.org/", "GET user/1/", "PUT user/1/"])
+        self.assertEqual(requests[2].replace("GET", "PUT"), requests[5], "the new one takes the place of the old one")
         other.sync(False)
         self.assertEqual(self.requests(), ["GET etag/1/", "GET user/1/", "GET pid/1/"])
         self.assertTrue(other.postSyncDidPasswordChange())
@@ -80,7 +79,7 @@ class Accounts(ServiceCase):
 
         That one knows nothing of the change if the first was killed.
         """
-        for place, took_effect, killed in itertools.product(range(5), (False, True), (False, True)):
+        for place, took_effect, killed in itertools.product(range(6), (False, True), (False, True)):
             with self.subTest(place=place, took_effect=took_effect, killed=killed):
                 email = f"{place}{took_effect}{killed}@example.org"
                 with Client(self.service) as client:
@@ -107,6 +106,30 @@ class Accounts(ServiceCase):
                     client.sync(False)
                 with Client(self.service) as client:
                     self.assertTrue(opens(client, email))
+
+    def test_take_one_of_two_passwords_at_the_same_time(self):
+        devices, password = [self.account("owner"), self.client()], "owner"
+        for step in range(6):
+            for device in devices:
+                device.login(EMAIL, password)
+                device.sync(False)
+            attempts, taken = [f"{step} on the first", f"{step} on the second"], []
+
+            def change(device, attempt, password=password):
+                try:
+                    device.changePassword(password, attempt)
+                    taken.append(attempt)
+                except Refused as refused:
+                    self.assertEqual(refused.category, "Password Error")
+
+            threads = [threading.Thread(target=change, args=arguments) for arguments in zip(devices, attempts)]
+            for thread in threads:
+                thread.start()
+            for thread in threads:
+                thread.join()
+            self.assertEqual(len(taken), 1)
+            [password] = taken
+            self.assertTrue(self.client().login(EMAIL, password))
 
     def test_share_nothing_in_one_process(self):
         first, second = self.account("first"), self.account("second")

@@ -1,6 +1,7 @@
 """Trouble between client and service: what the caller does not notice, what it is told, and what comes of it."""
 
 import socket
+import threading
 import unittest
 
 from client_process import Client, Refused, ServiceCase, ServiceProcess, run_client
@@ -98,6 +99,29 @@ class Answers(ServiceCase):
                 error = refused.exception
                 self.assertEqual((error.category, error.message, error.url), (category, message, url))
                 self.assertEqual(owner.evaluate("len(getMyAssets())"), 1)
+
+
+    def test_that_never_end_are_cut_off(self):
+        def answer(server):
+            connection, _ = server.accept()
+            with connection:
+                connection.recv(10000)
+                connection.sendall(b"HTTP/1.1 200 OK\r\n\r\n[")
+                try:
+                    while True:
+                        connection.sendall(b" " * 1000000)
+                except OSError:
+                    pass
+
+        client = self.client()
+        with socket.create_server(("127.0.0.1", 0)) as server:
+            thread = threading.Thread(target=answer, args=[server])
+            thread.start()
+            client.setPrefix(f"http://127.0.0.1:{server.getsockname()[1]}/")
+            with self.assertRaises(Refused) as refused:
+                client.evaluate("DCSR().get('')")
+            thread.join()
+        self.assertEqual(refused.exception.message, "Communication Error: The answer is too large")
 
 
 class SilentService(ServiceCase):
@@ -258,11 +282,10 @@ class Certificates(unittest.TestCase):
     def test_are_asked_for_wherever_the_service_sends_the_client(self):
         with ServiceProcess() as service, ServiceProcess("--plain") as eavesdropper, Client(service) as owner:
             owner.createAccount("owner@example.org", "Owner", "secret", "")
-            urls = [eavesdropper.prefix + "sids", "file:///etc"]
-            for url, password, new_password in zip(urls, ("secret", "new"), ("new", "newer")):
+            for url in (eavesdropper.prefix + "sids", "file:///etc"):
                 service.overwrite(word="sproxy", id="owner@example.org", url=url)
                 with self.assertRaises(Refused) as refused:
-                    owner.changePassword(password, new_password)
+                    owner.changePassword("secret", "new")
                 self.assertEqual(refused.exception.category, "Communication Error")
                 with Client(service) as client, self.assertRaises(Refused):
                     client.login("owner@example.org", "secret")

@@ -65,6 +65,20 @@ class Module(unittest.TestCase):
         self.maxDiff = None
         self.assertEqual(found, expected)
 
+    def test_explains_itself(self):
+        """Every name that help() lists, and what its arguments are."""
+        self.client.run("""
+import daxelmeta
+unexplained = [
+    f"{owner.__name__}.{name}"
+    for owner in [daxelmeta] + [value for value in vars(daxelmeta).values() if isinstance(value, type)]
+    for name, member in vars(owner).items()
+    if name[0] != "_" and not isinstance(member, (str, int))
+    and (not getattr(member, "__func__", member).__doc__ or "arg1" in getattr(member, "__func__", member).__doc__)
+]
+""")
+        self.assertEqual(self.client.evaluate("unexplained"), [])
+
     def test_shares_records_and_lists_with_the_session(self):
         self.client.run(
             "asset = Asset(); asset.name = 'made here'\n"

@@ -5,6 +5,7 @@ import unittest
 
 from client_process import Refused, ServiceCase
 
+CHANGES = "[(s.name, s.value) for s in serializeAll(True)]"
 RESTORE = """
 serials = SerialList()
 for name, value in store.items():
@@ -19,7 +20,10 @@ class Store(dict):
     """What a host keeps between runs."""
 
     def save(self, client):
-        for name, value in client.evaluate("[(s.name, s.value) for s in serializeAll(True)]"):
+        self.take(client.evaluate(CHANGES))
+
+    def take(self, entries):
+        for name, value in entries:
             if value:
                 self[name] = value
             else:
@@ -127,6 +131,38 @@ class Persistence(ServiceCase):
                 owner.sync(False)
                 self.assertEqual(client.evaluate(usable_keys), owner.evaluate(usable_keys))
                 whole.save(owner)
+
+    def test_may_end_at_any_entry(self):
+        """The host was killed there. All was uploaded: a new password, a new key, and who is not to have that."""
+        store = Store()
+        owner, guest = self.account("owner"), self.account("guest")
+        for name in ("Docs", "Old"):
+            owner.findOrAddAsset(name, "dropbox", name)
+        owner.sync(False)
+        guest.askForAsset(owner.evaluate("getMyAssets()[1].asAKF()"))
+        guest.sync(False)
+        owner.sync(False)
+        owner.run("respondToRequest(getMyRequests()[0], 'allow')")
+        owner.sync(False)
+        store.save(owner)
+
+        owner.run("changeAccess(getMyRights()[0], 'deny'); getMyAssets()[2].delete()")
+        owner.changePassword("owner", "new")
+        owner.sync(True)
+        entries = owner.evaluate(CHANGES)
+        usable_keys = "sorted(decryptSessionKey(k.keymaterial) for k in getMyKeys() if k.allowed)"
+        self.assertIn("", [value for name, value in entries])
+        for count in range(len(entries) + 1):
+            with self.subTest(count=count):
+                partial = Store(store)
+                partial.take(entries[:count])
+                client = self.client()
+                partial.restore(client)
+                self.requests()
+                client.login("owner@example.org", "new")
+                client.sync(False)
+                self.assertEqual(client.evaluate(usable_keys), owner.evaluate(usable_keys))
+                self.assertEqual([request for request in self.requests() if "POST asset" in request], [])
 
     def test_passes_over_what_is_no_record(self):
         store = Store()

@@ -20,8 +20,8 @@ class Sharing(ServiceCase):
         owner, guest = self.client(), self.client()
         owner.createAccount("owner@example.org", "Owner", "secret", "")
         self.assertEqual(self.requests(), [
-            "POST pid/", "GET sproxy/owner%40example.org/", "POST /sids/1//", "GET user/1/", *RENEWAL, "GET user/1/",
-            "PUT user/1/", "GET etag/1/",
+            "POST pid/", "GET user/1/", *RENEWAL, "GET user/1/", "PUT user/1/", "GET sproxy/owner%40example.org/",
+            "POST /sids/1//", "GET etag/1/",
         ])
         owner.sync(True)
         self.assertEqual(self.requests(), ["GET etag/1/", *refresh(1), "POST asset/", "POST assetkey/"])
@@ -42,7 +42,7 @@ class Sharing(ServiceCase):
         self.assertEqual(owner.evaluate("[r.disposition for r in getMyRequests()]"), ["notify"])
         owner.run("respondToRequest(getMyRequests()[0], 'allow')")
         owner.sync(False)
-        self.assertEqual(self.requests(), ["POST assetkey/", "POST assetright/", "GET etag/1/"])
+        self.assertEqual(self.requests(), ["POST assetright/", "POST assetkey/", "GET etag/1/"])
 
         guest.sync(False)
         self.assertEqual(self.requests(), ["GET etag/2/", *refresh(2)])
@@ -55,7 +55,7 @@ class Sharing(ServiceCase):
 
         owner.run("changeAccess(getMyRights()[0], 'deny')")
         owner.sync(False)
-        self.assertEqual(self.requests(), ["POST assetkey/", "PUT assetright/1/", "GET etag/1/"])
+        self.assertEqual(self.requests(), ["PUT assetright/1/", "POST assetkey/", "GET etag/1/"])
         guest.sync(False)
         self.assertEqual(guest.evaluate(usable_key, urn=urn), [])
         self.assertNotIn(keys[0], owner.evaluate(usable_key, urn=urn)[1:], "the owner goes on with a new key")
@@ -189,6 +189,35 @@ class ConfusedService(SharedFolder):
             return client.login("owner@example.org", password)
         except Refused:
             return False
+
+
+class SomebodyElsesFolder(ServiceCase):
+    """It has the kind and the cookie of the user's, and comes with a key that its owner knows."""
+
+    def test_counts_only_when_the_user_has_asked_for_it(self):
+        user, friend, stranger = [self.account(name) for name in ("user", "friend", "stranger")]
+        for owner, cookie in ((friend, "shared"), (stranger, "user's own")):
+            owner.findOrAddAsset("Docs", "dropbox", cookie)
+            owner.sync(False)
+        user.askForAsset(friend.evaluate("getMyAssets()[-1].asAKF()"))
+        user.sync(False)
+        friend.sync(False)
+        friend.run("respondToRequest(getMyRequests()[0], 'allow')")
+        friend.sync(False)
+        stranger.run(
+            "right = AssetRight(); right.asset, right.owner = getMyAssets()[-1].urn, getMyPID().urn\n"
+            "right.participant, right.access = user, 'allow'; getMyRights().append(right)",
+            user=user.evaluate("getMyPID().urn"),
+        )
+        stranger.sync(True)
+        user.sync(True)
+        self.assertEqual(user.evaluate("len(getMyAssets())"), 3)
+
+        owner_of = "findOrAddAsset('Docs', 'dropbox', cookie).owner == getMyPID().urn"
+        self.assertTrue(user.evaluate(owner_of, cookie="user's own"))
+        user.run("[request.delete() for request in getMyRequests()]")
+        user.sync(True)
+        self.assertFalse(user.evaluate(owner_of, cookie="shared"), "the request is answered and may go")
 
 
 class PlantedRecords(SharedFolder):

@@ -57,7 +57,7 @@ until_true '[ -e encrypted/later.daxel ]'
 stop
 diff -r -x .rid -x later plain other/plain || fail "the trees differ"
 
-# An unmounted disk deletes nothing, and a lost key isn't replaced.
+# An unmounted disk deletes nothing.
 mv plain away
 start
 until_true 'grep -q "a disk missing" log'
@@ -65,6 +65,11 @@ kill -INT "$host"; wait "$host" || :
 host=
 [ -e encrypted/moved.daxel ] && [ ! -e plain ] || fail "the containers went with the folder"
 mv away plain
+
+# A lost key comes back from the pair that uses it, and no other pair gets another one.
 mv state/daxsync/asset_key lost
-! "$sync_folders" plain encrypted > log 2>&1 || fail "it ran without the key"
+! "$sync_folders" elsewhere others > log 2>&1 || fail "it ran without the key"
 [ ! -e state/daxsync/asset_key ] || fail "it made another key"
+start
+until_true 'cmp -s lost state/daxsync/asset_key'
+stop

@@ -1,7 +1,9 @@
-#include "account/account_changes.h"
+#include "account/account_creation.h"
 #include "account/login.h"
+#include "account/password.h"
 #include "crypto/password_cipher.h"
 #include "session/dataset.h"
+#include "session/session_persistence.h"
 #include "session/session_sync.h"
 #include "session_fixture.h"
 #include "sharing/asset_keys.h"
@@ -13,11 +15,22 @@ class AccountTest : public ServiceTest {
 protected:
     static constexpr char const* email = "owner@example.org";
 
-    void forgetSession()
+    static void forgetSession() { Dataset().freeze(); }
+
+    // On a device that knows nothing.
+    static std::vector<std::string> passwordsOf(std::string const& address, std::vector<std::string> const& candidates)
     {
-        mdClearAll();
-        mdClear(myUser);
-        forgetPrivateKey();
+        std::vector<std::string> found;
+        for (std::string const& password : candidates) {
+            forgetSession();
+            try {
+                login(address, password);
+                found.push_back(password);
+            } catch (DaxelException const& error) {
+                EXPECT_EQ(error.message, "Invalid password");
+            }
+        }
+        return found;
     }
 };
 
@@ -41,6 +54,38 @@ TEST_F(AccountTest, IsFinishedByTheNextAttemptOrSync)
     forgetSession();
     EXPECT_TRUE(login("third@example.org", "another"));
     EXPECT_EQ(myPID->name, "Third");
+}
+
+// The process ends at some request, and its host may be killed once it has stored the two identities.
+TEST_F(AccountTest, IsFinishedByWhateverHoldsItsKey)
+{
+    bool isFinished = false;
+    for (int place = 0; !isFinished; ++place)
+        for (bool const getsOut : {false, true})
+            for (bool const isAskedForAgain : {false, true}) {
+                std::string const address = std::to_string(place) + "-" + std::to_string(getsOut) + "-" +
+                                            std::to_string(isAskedForAgain) + "@example.org";
+                SCOPED_TRACE(address);
+                forgetSession();
+                service_.requests();
+                dieAtRequest(place, getsOut);
+                try {
+                    createAccount(address, "Owner", "secret", "");
+                } catch (DaxelException const&) {
+                }
+                isFinished = service_.requests().size() <= std::size_t(place);
+                service_.control("forget_prepared_answers");
+
+                SerialList serials = *serializeAll(true);
+                serials.resize(2);
+                forgetSession();
+                restoreAll(serials);
+                // An account that is complete can't be made again.
+                EXPECT_TRUE(isAskedForAgain && mySID->remoteDirty ? createAccount(address, "Owner", "secret", "")
+                                                                  : login(address, "secret"));
+                sync(false);
+                EXPECT_THAT(passwordsOf(address, {"secret"}), testing::SizeIs(1));
+            }
 }
 
 // The first attempt has the address, and its only key lies in this session.
@@ -69,63 +114,149 @@ TEST_F(AccountTest, OpensAfterAnAttemptToMakeItAgain)
     sync(false);
 }
 
-// The old password still opens the account. But once the log-in with it has failed half way, a sync must not bring up
-// the new sproxy without the new SID.
-TEST_F(AccountTest, OutlivesAFailedLogInDuringAPasswordChange)
+// One device dies in the middle of a change, and its host has stored nothing of it. The other one, still logged in,
+// changes the password as well.
+TEST_F(AccountTest, HasOnePasswordAtEveryMomentOfAChange)
 {
-    createAccount(email, "Owner", "old", "");
-    answer("sids", 500, "{}");
-    EXPECT_THROW(changePassword("old", "new"), DaxelException);
-    for (char const* const request : {"challenge", "pid/1/", "user/1/"}) {
-        answer(request, 500, "{}");
-        EXPECT_THROW(login(email, "old"), DaxelException) << request;
-        EXPECT_FALSE(loggedIn());
-        EXPECT_TRUE(login(email, "new")) << "the session's";
+    createAccount(email, "Owner", "first", "");
+    std::string password = "first";
+    int place = 0;
+    for (bool isFinished = false; !isFinished; ++place) {
+        for (bool const getsOut : {false, true}) {
+            SCOPED_TRACE("request " + std::to_string(place) + (getsOut ? ", which gets out" : ""));
+            forgetSession();
+            login(email, password);
+            sync(true);
+            Dataset other;
+            other.freeze();
+            login(email, password);
+            sync(true);
+
+            std::string const attempts[] = {"X " + std::to_string(place) + std::to_string(getsOut),
+                                            "Y " + std::to_string(place) + std::to_string(getsOut)};
+            auto const change = [&](std::string const& newPassword) {
+                try {
+                    changePassword(password, newPassword);
+                    return true;
+                } catch (DaxelException const&) {
+                    return false;
+                }
+            };
+            dieAtRequest(place, getsOut);
+            isFinished = change(attempts[0]);
+            service_.control("forget_prepared_answers");
+            std::vector<std::string> found = passwordsOf(email, {password, attempts[0]});
+            ASSERT_THAT(found, testing::SizeIs(1));
+            EXPECT_TRUE(!isFinished || found[0] == attempts[0]);
+
+            other.use();
+            bool const isChanged = change(attempts[1]);
+            EXPECT_EQ(isChanged, found[0] == password);
+            EXPECT_EQ(loggedIn(), isChanged) << "else the password is asked for";
+            found = passwordsOf(email, {password, attempts[0], attempts[1]});
+            ASSERT_THAT(found, testing::SizeIs(1));
+            EXPECT_EQ(found[0] == attempts[1], isChanged);
+            password = found[0];
+            other.use();
+            login(email, password);
+            sync(false);
+        }
     }
-    sync(false);
-    forgetSession();
-    EXPECT_TRUE(login(email, "new"));
+    EXPECT_GT(place, 5);
 }
 
-// Whatever an answer in between has said of the old sproxy.
-TEST_F(AccountTest, OpensForANewPasswordThatThisSessionAloneCanFinish)
+// It lets the new one lead to a SID of its own first, so that for a moment its session alone can finish the change.
+TEST_F(AccountTest, GetsOverPasswordChangesOfOlderClients)
+{
+    for (bool const isFiled : {false, true})
+        for (char const* const typed : {"old", "new"}) {
+            std::string const address = typed + std::to_string(isFiled) + "@example.org";
+            SCOPED_TRACE(address);
+            forgetSession();
+            createAccount(address, "Owner", "old", "");
+            mySID->prikey = prikeyEncrypt(prikey_der, "new");
+            generateSinfo("new");
+            if (isFiled)
+                mySID->sync();
+            forgetPrivateKey();
+            if (isFiled && std::string_view(typed) == "old") {
+                EXPECT_THROW(login(address, typed), DaxelException);
+                continue;
+            }
+            EXPECT_TRUE(login(address, typed));
+            sync(false);
+            EXPECT_THAT(passwordsOf(address, {"old", "new"}), testing::ElementsAre(typed));
+        }
+}
+
+// The service has lost it, or an older client has moved it away and died.
+TEST_F(AccountTest, GetsItsSecretIdentityBackFromASession)
+{
+    createAccount(email, "Owner", "secret", "");
+    service_.control("lose_secret_identity");
+    EXPECT_TRUE(login(email, "secret"));
+    EXPECT_THAT(passwordsOf(email, {"secret"}), testing::SizeIs(1));
+}
+
+// Nobody can find the new one. What is left of the account are the sessions of the other devices.
+TEST_F(AccountTest, StaysOpenWhereAnOlderClientHasDiedDuringAPasswordChange)
 {
     createAccount(email, "Owner", "old", "");
-    answer("user/1/", 500, "{}");
-    EXPECT_THROW(changePassword("old", "new"), DaxelException);
-    myUser->sproxy = "of another time";
-    forgetPrivateKey();
-    EXPECT_TRUE(login(email, "new"));
-    sync(false);
-    forgetSession();
-    EXPECT_TRUE(login(email, "new"));
+    Dataset other;
+    other.freeze();
+    login(email, "old");
+    mySID->prikey = prikeyEncrypt(prikey_der, "new");
+    generateSinfo("new");
+    mySID->sync();
+    other.use();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(login(email, "old"));
+        sync(true);
+        EXPECT_THROW(changePassword("old", "newest"), DaxelException);
+        EXPECT_TRUE(loggedIn());
+    }
 }
 
-// Its own change took effect, but it has not heard of that. The sproxy would lead to a SID that is gone by now.
+TEST_F(AccountTest, OutlivesAFailedLogInBeforeItIsComplete)
+{
+    answer("sids", 500, "{}");
+    EXPECT_TRUE(createAccount(email, "Owner", "secret", ""));
+    EXPECT_THROW(login(email, "wrong"), DaxelException);
+    EXPECT_FALSE(loggedIn());
+    EXPECT_TRUE(login(email, "secret"));
+    sync(false);
+    EXPECT_THAT(passwordsOf(email, {"secret"}), testing::SizeIs(1));
+}
+
+// Its own change took effect, but the connection was gone before it heard of that.
 TEST_F(AccountTest, KeepsThePasswordThatAnotherDeviceHasGivenItSince)
 {
     createAccount(email, "Owner", "old", "");
-    answer("user/1/", 500, "{}", 1, true);
-    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    sync(false);
+    service_.requests();
     Dataset device;
+    dieAtRequest(5, true);
+    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    service_.control("forget_prepared_answers");
     device.freeze();
     login(email, "new");
     changePassword("new", "newest");
     device.use();
     sync(false);
     EXPECT_TRUE(postSyncDidPasswordChange());
-    forgetSession();
-    EXPECT_TRUE(login(email, "newest"));
+    EXPECT_THAT(passwordsOf(email, {"old", "new", "newest"}), testing::ElementsAre("newest"));
 }
 
-// After a conflict the SID is the service's again. The new sproxy would lead to one that isn't there.
-TEST_F(AccountTest, KeepsItsPasswordWhenTheServiceKeepsTheSID)
+// Another device has changed it and changed it back.
+TEST_F(AccountTest, TakesANewPasswordInPlaceOfANewerSecretIdentity)
 {
     createAccount(email, "Owner", "old", "");
-    answer("sids", 409, R"({"reason":"Revision"})");
-    EXPECT_THROW(changePassword("old", "new"), DaxelException);
-    forgetSession();
-    EXPECT_TRUE(login(email, "old"));
+    int const revision = mySID->revision;
+    changePassword("old", "other");
+    changePassword("other", "old");
+    mySID->revision = revision;
+    changePassword("old", "new");
+    EXPECT_THAT(passwordsOf(email, {"old", "new"}), testing::ElementsAre("new"));
 }
 
 TEST_F(AccountTest, KeepsItsNewPasswordWhenAnotherDeviceChangesTheUser)

@@ -48,6 +48,23 @@ TEST(PasswordCipher, LeavesAWrongPasswordToTheCaller)
     EXPECT_EQ(prikeyDecrypt(encryptedText, password), "") << "opens, but to no private key";
 }
 
+// Other clients know nothing of it, and have to find the same key.
+TEST(PasswordCipher, LeadsToTheSameKeysByARewrittenSproxy)
+{
+    for (std::string const& original : {sproxy, paddedSproxy}) {
+        std::string rewritten = original;
+        for (int i = 0; i < 3; ++i) {
+            std::string const before = rewritten;
+            rewritten = rewriteSproxy(before);
+            EXPECT_NE(rewritten, before);
+        }
+        EXPECT_TRUE(isSameSproxy(rewritten, original));
+        EXPECT_EQ(sproxyToHash(rewritten, password), sidKey);
+        EXPECT_EQ(sproxyToHash(rewritten, "another"), sproxyToHash(original, "another"));
+    }
+    EXPECT_FALSE(isSameSproxy(sproxy, paddedSproxy));
+}
+
 std::string const salt = "AAECAwQFBgcICQoLDA0ODxAREhMUFRYXGBkaGxwdHh8=";
 
 struct {

@@ -1,6 +1,6 @@
 #include "session_fixture.h"
 
-#include "account/account_changes.h"
+#include "account/account_creation.h"
 #include "json.h"
 
 namespace DaxelMeta {

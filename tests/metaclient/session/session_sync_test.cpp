@@ -1,7 +1,8 @@
 #include "session/session_sync.h"
 
-#include "account/account_changes.h"
+#include "account/account_creation.h"
 #include "account/login.h"
+#include "account/password.h"
 #include "session/dataset.h"
 #include "session_fixture.h"
 #include "sharing/access_requests.h"
@@ -67,19 +68,16 @@ TEST_F(SessionSync, BringsANewPasswordThroughAConflict)
     answer("user/1/", 409, conflict, 1);
     changePassword("old", "new");
     EXPECT_EQ(myUser->newSproxy, "");
-    mdClearAll();
-    forgetPrivateKey();
-    EXPECT_TRUE(login("owner@example.org", "new"));
+    sync(false);
 
     answer("user/1/", 409, conflict, 1);
-    answer("user/1/", 409, conflict, 4); // after a refresh, since the first attempt was no change at the service
+    answer("user/1/", 409, conflict, 2);
     EXPECT_THAT(
         [] { changePassword("new", "newest"); },
         testing::Throws<DaxelException>(testing::Field(&DaxelException::message, "Server did not save SID change")));
     sync(false);
-    mdClearAll();
-    forgetPrivateKey();
-    EXPECT_TRUE(login("owner@example.org", "newest"));
+    Dataset().freeze();
+    EXPECT_TRUE(login("owner@example.org", "new"));
 }
 
 TEST_F(SessionSync, BringsANewPasswordPastANameThatTheServiceRefuses)

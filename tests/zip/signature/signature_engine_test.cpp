@@ -27,7 +27,7 @@ protected:
         setenv("SSL_CERT_FILE", writePem(folder / "root.pem", {root.certificate.get()}).c_str(), 1);
         log = makeObject<ReportLog>();
         context->addProgressListener(log);
-        options->setAuthMethod(ZipAuthMethod::signDirectory);
+        options->setAuthMethod(ZuAuthMethod::signDirectory);
     }
 
     static ZuPtr<ZuHashStream> hashesOf(ZuSession* session, std::string text, unsigned short algorithm)
@@ -260,7 +260,7 @@ TEST_F(ZipSignatureTest, TimestampsProveTheSignatureForAsLongAsTheyAreRenewed)
 {
     TimestampAuthority first(authorityPlan("first", 10), &root), second(authorityPlan("second", 50), &root);
     auto* const addressed = interfaceOf<ZuArchiveOptions2>(static_cast<ZuArchiveOptions*>(options));
-    options->setAuthMethod(ZipAuthMethod::signEverything);
+    options->setAuthMethod(ZuAuthMethod::signEverything);
     std::wstring url = first.getUrl();
     url.insert(url.find(L"127"), L"anna:secret@");
     addressed->setTimestampURL(url.c_str());
@@ -290,7 +290,7 @@ TEST_F(ZipSignatureTest, TimestampsProveTheSignatureForAsLongAsTheyAreRenewed)
 
 TEST_F(ZipSignatureTest, StandsWithoutATimestamp)
 {
-    options->setAuthMethod(ZipAuthMethod::signEverything);
+    options->setAuthMethod(ZuAuthMethod::signEverything);
     interfaceOf<ZuArchiveOptions2>(static_cast<ZuArchiveOptions*>(options))->setTimestampURL(L"http://127.0.0.1:1/");
     Signed archive;
     sign(archive);

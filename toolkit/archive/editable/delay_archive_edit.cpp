@@ -11,12 +11,10 @@
 
 namespace {
 
-constexpr unsigned int states = ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified | ZuItemFlag::deleted;
-
 // Without a state the item would be passed over by the save.
 void undelete(ZuArchiveItemUpdate* item)
 {
-    if ((item->setFlags(0, ZuItemFlag::deleted) & states) == 0)
+    if ((item->setFlags(0, ZuItemFlag::deleted) & ZuItemFlag::anyState) == 0)
         item->setFlags(ZuItemFlag::unchanged, 0);
 }
 
@@ -388,7 +386,7 @@ unsigned int DelayArchive::modifyItemFlags(ZuArchiveContext* context, ZuArchiveI
     unsigned int const mask = clear | ((set & ZuItemFlag::deleted) ? ZuItemFlag::unchanged : 0);
     unsigned int count = 0;
     auto const change = [&](auto* target) {
-        if ((target->setFlags(set, mask) & states) == 0)
+        if ((target->setFlags(set, mask) & ZuItemFlag::anyState) == 0)
             target->setFlags(ZuItemFlag::unchanged, 0);
         ++count;
     };

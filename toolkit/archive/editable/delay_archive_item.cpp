@@ -71,8 +71,6 @@ wchar_t const* DelayArchiveItem::getEncryptMethodName(ZuString& out, unsigned in
 
 unsigned int DelayArchiveItem::getFlags()
 {
-    constexpr unsigned short signItem = 0x3;
-
     unsigned int flags = flags_ & ~computedFlags;
     if (flags & ZuItemFlag::folder)
         return flags;
@@ -80,7 +78,7 @@ unsigned int DelayArchiveItem::getFlags()
         flags |= ZuItemFlag::compressed;
     if (options_.getEncryptMethod(nullptr, nullptr) != ZU_ENCRYPT_NONE)
         flags |= ZuItemFlag::encrypted;
-    if (options_.getAuthMethod() & signItem)
+    if (options_.getAuthMethod() & (ZuAuthMethod::signItem | ZuAuthMethod::foreignSignature))
         flags |= ZuItemFlag::authenticated;
     if (options_.getContentType() == ZU_CONTENT_TEXT)
         flags |= ZuItemFlag::text;
@@ -98,11 +96,9 @@ bool DelayArchiveItem::getFullName(ZuString& out, ZuArchiveFolder* upTo, bool re
 
 void DelayArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder* relativeTo)
 {
-    constexpr unsigned short fullName = 0x1;
-
     stat.setUsageMask(0);
     stat.copy(stat_);
-    if (mode & fullName)
+    if (mode & ZuStatMode::fullName)
         getFullName(stat.getName(), relativeTo, true);
 }
 
@@ -110,14 +106,13 @@ unsigned int DelayArchiveItem::getUsageMask()
 {
     constexpr unsigned int always =
         ZuStatField::name | ZuStatField::attributes | ZuStatField::size | ZuStatField::comment;
-    constexpr unsigned int encryption = 0x80000, method = 0x20000;
 
-    unsigned int mask = always | encryption | method;
+    unsigned int mask = always | ZuItemField::encryptMethod | ZuItemField::compressMethod;
     // What a named item's data are like is known when its archive is opened.
     if (getLinkType() == ZuDataLink::namedItem) {
         unsigned short const flags = options_.getOptionFlags();
-        mask = always | ((flags & ZuItemOption::encryptCopies) ? encryption : 0) |
-               ((flags & ZuItemOption::compressCopies) ? method : 0);
+        mask = always | ((flags & ZuItemOption::encryptCopies) ? ZuItemField::encryptMethod : 0) |
+               ((flags & ZuItemOption::compressCopies) ? ZuItemField::compressMethod : 0);
     }
     constexpr struct {
         ZU_DATE_TYPE type;
@@ -146,8 +141,6 @@ void DelayArchiveItem::setFileOptions(ZuItemOptions* options, ZuStat const& file
 
 void DelayArchiveItem::setOptions(ZuItemOptions* options)
 {
-    constexpr unsigned short signItem = 0x2;
-
     if (!options)
         throw ZuException(ZuStatus::invalidArgument);
     unsigned short const wanted = options->getOptionFlags();
@@ -168,7 +161,7 @@ void DelayArchiveItem::setOptions(ZuItemOptions* options)
         options_.setCompressMethod(profile ? profile->getCompressMethod() : options->getCompressMethod());
 
     bool const mergesSignatures = (wanted & addsSignatures) == addsSignatures;
-    if (mergesSignatures && (options_.getAuthMethod() & signItem))
+    if (mergesSignatures && (options_.getAuthMethod() & ZuAuthMethod::signItem))
         mergeSignatures(*options);
     options_.setOptionFlags(wanted);
     options_.setSaveActions(options->getSaveActions());

@@ -8,12 +8,6 @@
 
 #include <unordered_map>
 
-namespace {
-
-constexpr unsigned short fullName = 0x1;
-
-} // namespace
-
 class DelayArchive::SolidPass {
 public:
     SolidPass(DelayArchive& archive, ArchiveContext* context, CreateArchive* writer)
@@ -99,7 +93,7 @@ private:
     bool begin(ZuArchiveItem* data, ZuPtr<ZuStream>& stream)
     {
         ZuStat stat;
-        item_->getStat(stat, fullName, nullptr);
+        item_->getStat(stat, ZuStatMode::fullName, nullptr);
         if (item_ != data)
             describeData(stat, *data);
         ZuString const name = stat.getName();

@@ -3,8 +3,6 @@
 
 namespace {
 
-constexpr unsigned short fullName = 0x1;
-
 bool comesFromDisk(ZuArchiveItem* item)
 {
     auto* const changed = interfaceOf<DelayArchiveItem>(item);
@@ -90,6 +88,6 @@ void DelayArchive::saveTreeThread(ArchiveContext* context, CreateArchive* writer
 void DelayArchive::saveOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item)
 {
     ZuStat stat;
-    item->getStat(stat, fullName, nullptr);
+    item->getStat(stat, ZuStatMode::fullName, nullptr);
     orLeaveOut(item, [&] { saveFile(context, writer, item, nullptr, &stat); });
 }

@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr unsigned short fullName = 0x1;
 constexpr unsigned int sourceFlags = ZuItemFlag::clearSourceAttribute | ZuItemFlag::removeSource;
 
 bool isOpenPgp(ZuArchiveItem* item)
@@ -163,7 +162,7 @@ void DelayArchive::saveFiles(ArchiveContext* context, CreateArchive* writer, std
     for (ZuArchiveItem* const item : files) {
         saveEntry(context, item, item->getSize(), [&] {
             ZuStat stat;
-            item->getStat(stat, fullName, nullptr);
+            item->getStat(stat, ZuStatMode::fullName, nullptr);
             return saveFile(context, writer, item, nullptr, &stat);
         });
     }
@@ -243,7 +242,7 @@ void DelayArchive::saveTreeSort(ArchiveContext* context, CreateArchive* writer, 
                 return 0;
             }
             ZuStat stat;
-            item->getStat(stat, fullName, nullptr);
+            item->getStat(stat, ZuStatMode::fullName, nullptr);
             return saveFile(context, writer, item, nullptr, &stat);
         });
     }
@@ -253,7 +252,7 @@ void DelayArchive::saveFolderByPath(ArchiveContext* context, CreateArchive* writ
 {
     unsigned int const flags = entry->getFlags();
     ZuStat stat;
-    entry->getStat(stat, fullName, nullptr);
+    entry->getStat(stat, ZuStatMode::fullName, nullptr);
     if (flags & ZuItemFlag::virtualFolder)
         stat.setUsageMask(ZuStatField::name);
     if ((flags & ZuItemFlag::unchanged) && !(flags & ZuItemFlag::virtualFolder))
@@ -265,8 +264,6 @@ void DelayArchive::saveFolderByPath(ArchiveContext* context, CreateArchive* writ
 unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
                                          ZuArchiveFolder* folder, ZuStat* stat, ZuArchiveItem** out)
 {
-    constexpr unsigned int states = ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
-
     *out = nullptr;
     ZuStat record = stat ? *stat : item->getRecord();
     DelayItemOptions& options = item->getOptions();
@@ -282,9 +279,9 @@ unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveIt
         file->rememberVersion();
     ZuString const name = record.getName();
     auto* const toFile = interfaceOf<DataLinkEx>(link);
-    unsigned int const result =
-        toFile ? toFile->processLinkEx(context, writer, record, folder, &options, item->getFlags() & states, out)
-               : link->processLink(context, writer, record, folder, &options, out);
+    unsigned int const result = toFile ? toFile->processLinkEx(context, writer, record, folder, &options,
+                                                               item->getFlags() & ZuItemFlag::present, out)
+                                       : link->processLink(context, writer, record, folder, &options, out);
     if (result != 0) {
         item->setFlags(0, sourceFlags);
         if (reportSource(context, item, link, result) == ZuStatus::cancelled)

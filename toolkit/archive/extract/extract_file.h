@@ -15,20 +15,6 @@
 #include <set>
 #include <vector>
 
-// How an item ended, beside the statuses of exceptions; 0 is success.
-namespace ItemResult {
-
-inline constexpr unsigned int volumeLabel = 1;
-inline constexpr unsigned int cancelled = 4;
-inline constexpr unsigned int targetMissing = 12;
-inline constexpr unsigned int targetKept = 13;
-inline constexpr unsigned int targetNewer = 14;
-inline constexpr unsigned int targetSameAge = 15;
-inline constexpr unsigned int filtered = 16;
-inline constexpr unsigned int noFreeName = 17;
-
-} // namespace ItemResult
-
 class ExtractFile {
 public:
     ExtractFile(ZuArchiveContext* context, ZuExtractArchive* archive, ZuItemOptions* itemOptions);

@@ -29,7 +29,7 @@ unsigned int ExtractFile::performFolderExtract(ZuArchiveItem* item, ZuString& pa
                                                unsigned int flags)
 {
     if (filter && !filter->isMatch(stat))
-        return ItemResult::filtered;
+        return ZuItemResult::filtered;
     if (unsigned int const result = checkTargetFolder(item, path, stat, flags))
         return result;
     if (!(flags & ZuExtractFileFlag::testOnly))
@@ -64,7 +64,7 @@ unsigned int ExtractFile::extractFolder(ZuArchiveItem* item, ZuString& path, ZuS
             context_->notifyProgressEnd(archive_, item, itemKind(flags), path, result);
             answer = reportItem(item, path, flags);
         }
-        if (result == ItemResult::cancelled || answer == ItemResult::cancelled)
+        if (result == ZuItemResult::cancelled || answer == ZuItemResult::cancelled)
             throw ZuException(ZuStatus::cancelled);
         if (result == 0)
             ++count;

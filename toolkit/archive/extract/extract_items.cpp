@@ -155,7 +155,7 @@ bool ExtractFile::extractFile(ZuArchiveItem* item, ZuString& path, ZuStat& stat,
     unsigned int result = 0;
     try {
         if (context_ && context_->notifyProgressBegin(archive_, item, itemKind(flags), path, item->getSize()) ==
-                            ItemResult::cancelled)
+                            ZuItemResult::cancelled)
             throw ZuException(ZuStatus::cancelled);
         result = performFileExtract(item, path, stat, filter, flags);
     } catch (ZuException const& failure) {
@@ -168,7 +168,7 @@ bool ExtractFile::extractFile(ZuArchiveItem* item, ZuString& path, ZuStat& stat,
         result = ZuStatus::foreignException;
     }
     end(result);
-    if (result == ItemResult::cancelled || answer == ItemResult::cancelled)
+    if (result == ZuItemResult::cancelled || answer == ZuItemResult::cancelled)
         throw ZuException(ZuStatus::cancelled);
     if (result == 0 && (item->getFlags() & ZuItemFlag::alternateStreams))
         extractFileAltStream(item, path, flags);
@@ -200,7 +200,7 @@ unsigned int ExtractFile::performFileExtract(ZuArchiveItem* item, ZuString& path
     if (!(item->getFlags() & ZuItemFlag::file))
         throw ZuException(ZuStatus::invalidArgument);
     if (filter && !filter->isMatch(stat))
-        return ItemResult::filtered;
+        return ZuItemResult::filtered;
     if (unsigned int const result = checkTargetFile(item, path, stat))
         return result;
     if (isNode(stat))

@@ -43,7 +43,7 @@ unsigned int ExtractFileSet::extractPattern(wchar_t const* pattern, wchar_t cons
     auto const matches = [&](ZuArchiveItem* item) {
         if (matching) {
             ZuStat stat;
-            item->getStat(stat, 0x1, nullptr);
+            item->getStat(stat, ZuStatMode::fullName, nullptr);
             return matching->isMatch(stat);
         }
         ZuString name;
@@ -52,11 +52,11 @@ unsigned int ExtractFileSet::extractPattern(wchar_t const* pattern, wchar_t cons
             name.toLower();
         return zuFileMatch(name.str() ? name.str() : L"", wanted.str() ? wanted.str() : L"", 0);
     };
-    constexpr unsigned int states = ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
     ZuArchiveFolder* const folder = base ? base : static_cast<ZuArchiveFolder*>(&*archive_);
     ZuPtr<ZuArchiveItemSet> const set = zuCreateArchiveItemSet();
-    ZuPtr<ZuIterator> const items = folder->itemIterator(
-        ZuItemFlag::any | states, (flags & ZuExtractFileFlag::recurse) != 0, ZU_SORT_NONE, ZuItemFlag::deleted);
+    ZuPtr<ZuIterator> const items =
+        folder->itemIterator(ZuItemFlag::any | ZuItemFlag::present, (flags & ZuExtractFileFlag::recurse) != 0,
+                             ZU_SORT_NONE, ZuItemFlag::deleted);
     while (ZuArchiveItem* const item = items->next()) {
         if (matches(item))
             set->addItem(item);
@@ -107,7 +107,7 @@ unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const
     unsigned int const answer = setBegun_ ? end(status) : 0;
     if (status != 0)
         throw ZuException(status);
-    if (answer == ItemResult::cancelled)
+    if (answer == ZuItemResult::cancelled)
         throw ZuException(ZuStatus::cancelled);
     return count;
 }
@@ -129,7 +129,7 @@ void ExtractFileSet::beginSet(unsigned long long size)
         context_->notifyProgressEnd(archive_, nullptr, ZU_PROGRESS_TOTAL_SIZE, nullptr, 0),
     };
     for (unsigned int const answer : answers) {
-        if (answer == ItemResult::cancelled)
+        if (answer == ZuItemResult::cancelled)
             throw ZuException(ZuStatus::cancelled);
     }
 }

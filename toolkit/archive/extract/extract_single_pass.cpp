@@ -104,7 +104,7 @@ unsigned int ExtractFileSet::processExtractBegin(ZuArchiveItem* item)
     item->getStat(named, statFlags_ | 0x1, nullptr);
     try {
         if (filter_ && !filter_->isMatch(named))
-            result = ItemResult::filtered;
+            result = ZuItemResult::filtered;
         else if (!(item->getFlags() & ZuItemFlag::folder))
             result = checkTargetFile(item, itemPath_, itemStat_);
         else if (!(item->getFlags() & ZuItemFlag::virtualFolder))
@@ -115,14 +115,14 @@ unsigned int ExtractFileSet::processExtractBegin(ZuArchiveItem* item)
     if (result != 0 && context_) {
         unsigned int const told = context_->notifyProgressResult(archive_, item, itemKind(flags_), itemPath_, result);
         unsigned int const reported = reportItem(item, itemPath_, flags_);
-        if (told == ItemResult::cancelled || reported == ItemResult::cancelled)
-            return ItemResult::cancelled;
+        if (told == ZuItemResult::cancelled || reported == ZuItemResult::cancelled)
+            return ZuItemResult::cancelled;
     }
     if (result == 0 && !resolveHardLink(item)) {
         unsigned int const answer =
             context_ ? context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing)
                      : 0;
-        return answer == ItemResult::cancelled ? answer : ExtractionPass::skipItem;
+        return answer == ZuItemResult::cancelled ? answer : ExtractionPass::skipItem;
     }
     // No status of a single item ends the walk.
     return result == ExtractionPass::endWalk ? ExtractionPass::skipItem : result;
@@ -151,14 +151,14 @@ unsigned int ExtractFileSet::processExtract(ZuArchiveItem* item, ZuPtr<ZuStream>
             openTargetFile(*itemTarget_, itemPath_, itemStat_);
         } catch (ZuException const& failure) {
             itemTarget_.reset();
-            if (failure.getStatus() == ItemResult::cancelled)
+            if (failure.getStatus() == ZuItemResult::cancelled)
                 throw;
             // Not every reader tells the end of an item that it wasn't to extract.
-            bool const kept = failure.getStatus() == ItemResult::targetKept;
+            bool const kept = failure.getStatus() == ZuItemResult::targetKept;
             unsigned int const answer =
                 processExtractEnd(item, stream, kept ? ExtractionPass::skipItem : failure.getStatus());
             ended_ = true;
-            return answer == ItemResult::cancelled ? answer : ExtractionPass::skipItem;
+            return answer == ZuItemResult::cancelled ? answer : ExtractionPass::skipItem;
         }
     }
     if (context_) {
@@ -242,5 +242,5 @@ unsigned int ExtractFileSet::processExtractEnd(ZuArchiveItem* item, ZuPtr<ZuStre
             context_->notifyProgressResult(archive_, item, itemKind(flags_), itemPath_, result);
         answer = reportItem(item, itemPath_, flags_);
     }
-    return result == ItemResult::cancelled ? result : answer;
+    return result == ZuItemResult::cancelled ? result : answer;
 }

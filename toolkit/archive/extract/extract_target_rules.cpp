@@ -35,13 +35,11 @@ ExtractFile::ExtractFile(ZuArchiveContext* context, ZuExtractArchive* archive, Z
     if (context_)
         filterListener_ = context_->getFilterListener();
 
-    constexpr unsigned short correctDates = 0x2;
-    constexpr unsigned short ignoreExtendedMetadata = 0x4;
     if (!(itemOptions_->getOptionFlags() & ZuItemOption::keepDates))
-        statFlags_ |= correctDates;
+        statFlags_ |= ZuStatMode::localTime;
     ZuArchiveOptions* const archiveOptions = archive->getArchiveOptions();
-    if (archiveOptions && !(archiveOptions->getExtraData() & ignoreExtendedMetadata))
-        statFlags_ |= ignoreExtendedMetadata;
+    if (archiveOptions && !(archiveOptions->getExtraData() & ZuExtraData::fromDisk))
+        statFlags_ |= ZuStatMode::dosOnly;
 }
 
 unsigned int ExtractFile::checkTargetFile(ZuArchiveItem* item, ZuString& path, ZuStat& stat)
@@ -50,7 +48,7 @@ unsigned int ExtractFile::checkTargetFile(ZuArchiveItem* item, ZuString& path, Z
     if (!item || path.empty())
         throw ZuException(ZuStatus::invalidArgument);
     if (stat.getAttributes() & volumeLabelAttribute)
-        return ItemResult::volumeLabel;
+        return ZuItemResult::volumeLabel;
 
     ZuDate const itemDate = stat.knows(ZuStatField::modifyDate) ? stat.getModifyDate() : ZuDate();
     unsigned short const optionFlags = itemOptions_->getOptionFlags();
@@ -77,7 +75,7 @@ unsigned int ExtractFile::checkTargetFile(ZuArchiveItem* item, ZuString& path, Z
             answer = filterListener_->filterItem(archive_, path, stat, ZuItemFilterListener::extracting);
         }
         if (answer != ZuItemFilterListener::accept)
-            return answer == ZuItemFilterListener::cancel ? ItemResult::cancelled : ItemResult::filtered;
+            return answer == ZuItemFilterListener::cancel ? ZuItemResult::cancelled : ZuItemResult::filtered;
     }
 
     ZU_PROCESS_MODE const mode = itemOptions_->getProcessMode();
@@ -88,13 +86,13 @@ unsigned int ExtractFile::checkTargetFile(ZuArchiveItem* item, ZuString& path, Z
     if (exists && takesData(stat, status))
         return 0;
     if (mode == ZU_PROCESS_ALL)
-        return exists ? ItemResult::targetKept : 0;
+        return exists ? ZuItemResult::targetKept : 0;
     if (!exists)
-        return mode == ZU_PROCESS_FRESHEN ? ItemResult::targetMissing : 0;
+        return mode == ZU_PROCESS_FRESHEN ? ZuItemResult::targetMissing : 0;
     ZuStat const existing(status);
     if (existing.getModifyDate() == itemDate)
-        return ItemResult::targetSameAge;
-    return existing.getModifyDate() > itemDate ? ItemResult::targetNewer : 0;
+        return ZuItemResult::targetSameAge;
+    return existing.getModifyDate() > itemDate ? ZuItemResult::targetNewer : 0;
 }
 
 unsigned int ExtractFile::checkTargetFolder(ZuArchiveItem* item, ZuString& path, ZuStat& stat, unsigned int flags)
@@ -137,14 +135,14 @@ unsigned int ExtractFile::nextFreeName(ZuString& path)
             return 0;
         }
     }
-    return ItemResult::noFreeName;
+    return ZuItemResult::noFreeName;
 }
 
 unsigned int ExtractFile::resolveConflict(ZuString& path, ZuStat const& existing, ZuStat const& stat, bool& replace)
 {
     replace = false;
     if (!filterListener_)
-        return ItemResult::targetKept;
+        return ZuItemResult::targetKept;
     ZuString newName;
     unsigned int const answer =
         filterListener_->resolveConflict(archive_, path, existing, stat, ZuItemFilterListener::extracting, newName);
@@ -158,11 +156,11 @@ unsigned int ExtractFile::resolveConflict(ZuString& path, ZuStat const& existing
         }
         return 0;
     case ZuItemFilterListener::cancel:
-        return ItemResult::cancelled;
+        return ZuItemResult::cancelled;
     case ZuItemFilterListener::numberedName:
         return nextFreeName(path);
     default:
-        return ItemResult::targetKept;
+        return ZuItemResult::targetKept;
     }
 }
 
@@ -193,7 +191,7 @@ void ExtractFile::openTargetFile(Target& target, ZuString& path, ZuStat& stat)
             TargetFolder::Place const place = targetFolder().locate(path, false);
             target.node = openSpecialFile(place.widePath(), status.st_mode, ZuFileAccess::write, [&] {
                 return context_ &&
-                       context_->notifyProgress(archive_, nullptr, itemKind(0), path, 0, 0) == ItemResult::cancelled;
+                       context_->notifyProgress(archive_, nullptr, itemKind(0), path, 0, 0) == ZuItemResult::cancelled;
             });
             // The node keeps its own metadata.
             stat.setUsageMask(0);

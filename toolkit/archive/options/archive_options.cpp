@@ -103,7 +103,7 @@ void ArchiveOptions::reset(ZU_ARCHIVE_TYPE)
     flags_ = 1;
     archiveDate_ = {};
     authMethod_ = 0;
-    extraData_ = 5;
+    extraData_ = ZuExtraData::usual;
     fileWipe_ = ZU_WIPE_NONE;
     formatOption_ = ZU_DISK_CHECK;
     itemLimit_ = 0xFFFFFFFF;

@@ -75,7 +75,7 @@ private:
     ZuString tempPath_;
     ZU_ARCHIVE_DATE archiveDate_{};
     unsigned char authMethod_ = 0;
-    unsigned char extraData_ = 5;
+    unsigned char extraData_ = ZuExtraData::usual;
     ZU_FILE_WIPE fileWipe_ = ZU_WIPE_NONE;
     ZU_DISK_FMT formatOption_ = ZU_DISK_CHECK;
     unsigned long long itemLimit_ = 0xFFFFFFFF;

@@ -68,8 +68,7 @@ void DelayItemOptions::addRecipient(ZuCertificate* certificate, unsigned int fla
 unsigned int DelayItemOptions::addSignature(ZuCertificate* certificate, unsigned short hashAlgorithm,
                                             unsigned char const* data, unsigned int size)
 {
-    constexpr unsigned short signItem = 2;
-    ownCopy().setAuthMethod(signItem);
+    ownCopy().setAuthMethod(ZuAuthMethod::signItem);
     return ownCopy().addSignature(certificate, hashAlgorithm, data, size);
 }
 

@@ -135,16 +135,15 @@ bool ArchiveFolderItem::getFullName(ZuString& out, ZuArchiveFolder* upTo, bool r
 
 void ArchiveFolderItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder* relativeTo)
 {
-    constexpr unsigned short fullName = 0x1;
     if (real_) {
-        real_->getStat(stat, mode & ~fullName, nullptr);
-        if (mode & fullName)
+        real_->getStat(stat, mode & ~ZuStatMode::fullName, nullptr);
+        if (mode & ZuStatMode::fullName)
             getFullName(stat.getName(), relativeTo, true);
         return;
     }
     unsigned short const wanted = stat.getUsageMask();
     stat.setUsageMask(ZuStatField::name);
-    if (mode & fullName)
+    if (mode & ZuStatMode::fullName)
         getFullName(stat.getName(), relativeTo, true);
     else
         stat.getName() = getName();

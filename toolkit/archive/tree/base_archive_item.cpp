@@ -74,7 +74,7 @@ void BaseArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder
 {
     unsigned short const wanted = stat.getUsageMask();
     stat.setUsageMask(ZuStatField::name);
-    if (mode & 0x1)
+    if (mode & ZuStatMode::fullName)
         getFullName(stat.getName(), relativeTo, true);
     else
         stat.getName() = getName();

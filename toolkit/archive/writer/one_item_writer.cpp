@@ -26,12 +26,10 @@ void OneItemWriter::requireEmpty() const
 
 void OneItemWriter::insertItem(ZuStat& stat, unsigned int addFlags)
 {
-    constexpr unsigned int states = 0x7, allStates = 0xF;
-
     ZuString const path = stat.getName();
     stat.setName(path.empty() ? L"" : zuFileNameFindName(path));
     item_ = newItem();
-    item_->setFlags(addFlags & states, allStates);
+    item_->setFlags(addFlags & ZuItemFlag::present, ZuItemFlag::anyState);
     item_->setStat(stat, 0);
     rootFolder_->insertItem(item_, 0);
 }

@@ -9,9 +9,6 @@
 
 namespace {
 
-// Why the listener is asked: for the key of this name, at first or again.
-constexpr unsigned int firstRequest = 0x601;
-constexpr unsigned int furtherRequest = 0x602;
 constexpr int mostRequests = 3;
 
 } // namespace
@@ -24,8 +21,8 @@ bool askPassphrase(ZuSession* session, wchar_t const* name, bool again, SimpleSe
         return false;
     ZuStat item(nullptr, 0);
     item.setName(name);
-    return listener->onNeedPassword(nullptr, item, again ? furtherRequest : firstRequest, 0, 0, passphrase, nullptr) ==
-           ZuPasswordListener::given;
+    return listener->onNeedPassword(nullptr, item, again ? ZuPasswordListener::forKeyAgain : ZuPasswordListener::forKey,
+                                    0, 0, passphrase, nullptr) == ZuPasswordListener::given;
 }
 
 bool openWithPassphrase(ZuSession* session, wchar_t const* name, std::function<Attempt(std::string_view)> const& open)

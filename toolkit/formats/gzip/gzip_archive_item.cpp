@@ -17,10 +17,6 @@ constexpr unsigned int headerSize = 10;
 constexpr unsigned int trailerSize = 8;
 constexpr unsigned int longestName = 1024;
 
-// Beside those of ZuStatField.
-constexpr unsigned int knowsCheckSum = 0x10000;
-constexpr unsigned int knowsCompressSize = 0x40000;
-
 constexpr std::wstring_view extensions[] = {L"gz", L"gzip"};
 constexpr std::wstring_view tarExtensions[] = {L"tgz"};
 
@@ -85,7 +81,7 @@ unsigned int GZipArchiveItem::readHeader(ZuStream* stream, unsigned int codePage
         name_ = file.getName();
 
     setStreamPosition(stream->tell(), stream->getSegment(), 0);
-    usageMask_ &= ~(knowsCheckSum | knowsCompressSize | ZuStatField::size);
+    usageMask_ &= ~(ZuItemField::checkSum | ZuItemField::compressSize | ZuStatField::size);
     if (file.knows(ZuStatField::size) && file.getSize() >= streamOffset_ + trailerSize) {
         setCompressSize(file.getSize() - streamOffset_ - trailerSize);
         readTrailer(stream);
@@ -198,7 +194,7 @@ void GZipArchiveItem::writeTrailer(ZuStream* stream)
 void GZipArchiveItem::setCheckSum(unsigned int checkSum)
 {
     checkSum_ = checkSum;
-    usageMask_ |= knowsCheckSum;
+    usageMask_ |= ZuItemField::checkSum;
 }
 
 ZU_COMPRESS_METHOD GZipArchiveItem::getCompressMethodID()
@@ -215,7 +211,7 @@ unsigned int GZipArchiveItem::getFlags()
 void GZipArchiveItem::setCompressSize(unsigned long long size)
 {
     compressSize_ = size;
-    usageMask_ |= knowsCompressSize;
+    usageMask_ |= ZuItemField::compressSize;
 }
 
 unsigned int GZipArchiveItem::setFlags(unsigned int bits, unsigned int mask)

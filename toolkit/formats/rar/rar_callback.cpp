@@ -26,8 +26,6 @@ std::string_view nameOf(std::string_view path)
 // What the listener answers for the entry under way or, while headers are read, for the archive.
 unsigned int askForPassword(RarContext& context, ZuBuffer& password)
 {
-    enum Reason : unsigned int { decryptItem = 0x01, decryptDirectory = 0x11 };
-
     ZuPtr<ZuPasswordListener> const listener = context.context->getPasswordListener();
     if (!listener)
         return ZuStatus::noPasswordListener;
@@ -36,7 +34,8 @@ unsigned int askForPassword(RarContext& context, ZuBuffer& password)
         context.item->getStat(stat, 0, nullptr);
     else
         context.reader->getStat(&stat);
-    unsigned int const reason = context.item ? decryptItem : decryptDirectory;
+    unsigned int const reason =
+        ZuPasswordListener::forDecryption | (context.item ? 0 : +ZuPasswordListener::forDirectory);
     unsigned int const answer = listener->onNeedPassword(context.reader, stat, reason, 0, 0, password, nullptr);
     if (answer == ZuPasswordListener::cancelled)
         return ZuStatus::cancelled;

@@ -2,12 +2,6 @@
 
 #include <Brimcore/codecs/compress_method.h>
 
-namespace {
-
-constexpr unsigned int knowsCheckSum = 0x10000;
-
-} // namespace
-
 void* SevenZipArchiveItem::getInterface(unsigned int id)
 {
     void* const part = partOf<SevenZipArchiveItem>(this, id);
@@ -68,5 +62,5 @@ void SevenZipArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFo
 void SevenZipArchiveItem::setCheckSum(unsigned int checkSum)
 {
     checkSum_ = checkSum;
-    usageMask_ |= knowsCheckSum;
+    usageMask_ |= ZuItemField::checkSum;
 }

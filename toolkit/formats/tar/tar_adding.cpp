@@ -31,8 +31,6 @@ bool isFolder(TarArchiveItem& item)
 ZuArchiveItem* TarCreateArchive::beginEntry(TarArchiveItem* source, ZuStat const* stat, ZuArchiveFolder* folder,
                                             ZuItemOptions* options, unsigned int addFlags, ZuArchiveContext* context)
 {
-    constexpr unsigned int states = 0x7, allStates = 0xF;
-
     ArchiveFolder* parent = interfaceOf<ArchiveFolder>(folder);
     if (!parent)
         parent = rootFolder_;
@@ -45,7 +43,7 @@ ZuArchiveItem* TarCreateArchive::beginEntry(TarArchiveItem* source, ZuStat const
     }
 
     ZuPtr<TarArchiveItem> const item = source ? TarArchiveItem::create(*source) : TarArchiveItem::create();
-    item->setFlags(addFlags & states, allStates);
+    item->setFlags(addFlags & ZuItemFlag::present, ZuItemFlag::anyState);
     if (stat)
         item->setStat(*stat, 0);
     item->setFlags(item->isLink() != ZU_LINK_NONE ? +ZuItemFlag::link : 0, ZuItemFlag::link);
@@ -190,13 +188,11 @@ ZuArchiveItem* TarCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
 
 ZuArchiveItem* TarCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
 {
-    constexpr unsigned int notKept = 3;
-
     ZuPtr<TarArchiveItem> const item = entry_.item;
     if (!item)
         return nullptr;
     if (!keep) {
-        dropEntry(notKept);
+        dropEntry(ZuStatus::notKept);
         return nullptr;
     }
     guardEntry([&] {

@@ -140,15 +140,14 @@ ZuPtr<CryptoKey> decryptSessionKey(CryptoProvider& provider, CryptoKey* passphra
 
 SimpleSecureBuffer askForPassphrase(ZuPasswordListener& listener, ZuArchiveRootFolder* reader, ZuArchiveItem* item)
 {
-    constexpr unsigned int decryptMessage = 1;
-
     ZuStat stat(nullptr, 0);
     if (item) {
         stat.setUsageMask(0xFFFF);
         item->getStat(stat, 0, nullptr);
     }
     SimpleSecureBuffer answer;
-    if (listener.onNeedPassword(reader, stat, decryptMessage, 0, 0, answer, nullptr) == ZuPasswordListener::cancelled)
+    if (listener.onNeedPassword(reader, stat, ZuPasswordListener::forDecryption, 0, 0, answer, nullptr) ==
+        ZuPasswordListener::cancelled)
         throw ZuException(ZuStatus::cancelled);
     SimpleSecureBuffer passphrase;
     passphrase.allocate(answer.size() + 1, true);

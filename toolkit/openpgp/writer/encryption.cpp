@@ -27,16 +27,14 @@ struct Secret {
 
 Secret askForSecret(ZuArchiveContext* context, CreateArchive& archive, unsigned int wanted)
 {
-    constexpr unsigned int encryptMessage = 2;
-
     ZuPtr<ZuPasswordListener> const listener = context ? context->getPasswordListener() : nullptr;
     if (!listener)
         throw ZuException(ZuStatus::missingObject);
     ZuStat stat(nullptr, 0);
     archive.getStat(&stat);
     Secret secret;
-    unsigned int const answer =
-        listener->onNeedPassword(&archive, stat, encryptMessage, wanted, 0, secret.passphrase, &secret.recipients);
+    unsigned int const answer = listener->onNeedPassword(&archive, stat, ZuPasswordListener::forEncryption, wanted, 0,
+                                                         secret.passphrase, &secret.recipients);
     throwIfCancelled(answer);
     if (answer != ZuPasswordListener::given)
         throw ZuException(ZuStatus::missingObject);

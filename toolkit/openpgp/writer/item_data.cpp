@@ -3,13 +3,6 @@
 #include "openpgp/reader/message_reader.h"
 #include "openpgp/writer/message_writer.h"
 
-namespace {
-
-constexpr unsigned int allStates = 0xF;
-constexpr unsigned int notKept = 3;
-
-} // namespace
-
 void* PGPCreateArchive::getInterface(unsigned int id)
 {
     void* const part = partOf<PGPCreateArchive>(this, id);
@@ -43,7 +36,7 @@ ZuArchiveItem* PGPCreateArchive::addItemEnd(ZuArchiveContext* context, bool keep
     if (!input_.isOpen())
         return nullptr;
     if (!keep) {
-        endItem(context, notKept);
+        endItem(context, ZuStatus::notKept);
         abort(context);
         return nullptr;
     }
@@ -82,7 +75,7 @@ ZuPtr<ZuExtractArchive> PGPCreateArchive::save(ZuArchiveContext* context)
         abort(context);
         throw;
     }
-    item_->setFlags(ZuItemFlag::unchanged, allStates);
+    item_->setFlags(ZuItemFlag::unchanged, ZuItemFlag::anyState);
     if (!written)
         return {};
     ZuStat message(nullptr, 0);

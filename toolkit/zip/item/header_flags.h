@@ -37,15 +37,6 @@ inline constexpr unsigned int zip64 = 0x8;
 
 } // namespace ZipHeaderFlag
 
-// Which extra fields a header gets: none without the first bit; with it alone local headers get only a few.
-namespace ZipExtraMode {
-
-inline constexpr unsigned short central = 0x1;
-inline constexpr unsigned short local = 0x2;
-inline constexpr unsigned short fullStat = 0x4;
-
-} // namespace ZipExtraMode
-
 namespace ZipExtraField {
 
 inline constexpr unsigned short zip64 = 0x0001;

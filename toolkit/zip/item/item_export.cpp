@@ -1,6 +1,7 @@
 #include "foundation/values/byte_order.h"
 #include "zip/item/zip_archive_item.h"
 
+#include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <array>
@@ -8,16 +9,13 @@
 namespace {
 
 constexpr unsigned int countSize = 4;
-constexpr unsigned short extraMode = 5;
 
 ZuPtr<ZipArchiveItem> asZipItem(ZuArchiveItem* item)
 {
-    constexpr unsigned short fullName = 1;
-
     if (auto* const zip = interfaceOf<ZipArchiveItem>(item))
         return zip;
     ZuStat stat;
-    item->getStat(stat, fullName, nullptr);
+    item->getStat(stat, ZuStatMode::fullName, nullptr);
     ZuPtr<ZipArchiveItem> zip = ZipArchiveItem::create();
     zip->setStat(stat, 0);
     zip->setStreamPosition(item->getStreamOffset(0), item->getStreamSegment(0), 0);
@@ -37,7 +35,7 @@ void save(ZuArchiveItem* item, ZuBuffer& out)
         // The local header's rules for text: the central one only follows them.
         ZipArchiveItem::HeaderInfo local;
         items[i]->getLocalHeaderSize(local, 0, 0, 0, zuCodePageDos);
-        size += items[i]->getCentralHeaderSize(headers[i], extraMode, ZipHeaderFlag::zip64, zuCodePageDos);
+        size += items[i]->getCentralHeaderSize(headers[i], ZuExtraData::usual, ZipHeaderFlag::zip64, zuCodePageDos);
     }
     out.release();
     auto* to = static_cast<unsigned char*>(out.allocate(size, true));

@@ -3,6 +3,7 @@
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/comment_text.h"
 
+#include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/foundation/text_conversion.h>
 #include <Brimcore/zip/extra_field.h>
 
@@ -185,8 +186,8 @@ unsigned int ZipArchiveItem::getLocalHeaderSize(HeaderInfo& info, unsigned short
                       .zip64Length = getZip64Size(false, addend, headerFlags),
                       .extraMode = extraMode,
                       .headerFlags = headerFlags};
-    if (!masked && (extraMode & ZipExtraMode::central)) {
-        if (extraMode & ZipExtraMode::local) {
+    if (!masked && (extraMode & ZuExtraData::directory)) {
+        if (extraMode & ZuExtraData::localHeaders) {
             makeMarkHeeded();
             info.extra.assign(extra().begin(), extra().end());
         } else {
@@ -300,7 +301,7 @@ unsigned int ZipArchiveItem::getCentralHeaderSize(HeaderInfo& info, unsigned sho
                       .zip64Length = getZip64Size(true, 0, headerFlags),
                       .extraMode = extraMode,
                       .headerFlags = headerFlags};
-    if (extraMode & ZipExtraMode::central)
+    if (extraMode & ZuExtraData::directory)
         info.extra.assign(extra().begin(), extra().end());
     else
         collectNecessaryFields(info.extra);
@@ -337,8 +338,7 @@ unsigned char* ZipArchiveItem::writeCentralHeader(unsigned char* to, HeaderInfo 
     forgetSignatureChecks({extra, info.extra.size()});
     to = storeBytes(to, info.comment);
 
-    constexpr unsigned int states = 0xF;
-    flags_ = (flags_ & ~states) | ZuItemFlag::unchanged;
+    flags_ = (flags_ & ~ZuItemFlag::anyState) | ZuItemFlag::unchanged;
     resetFlags();
     return to;
 }

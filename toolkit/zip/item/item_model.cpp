@@ -134,11 +134,9 @@ bool ZipArchiveItem::getFullName(ZuString& out, ZuArchiveFolder* upTo, bool rese
 
 void ZipArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder* relativeTo)
 {
-    constexpr unsigned short fullName = 0x1, shiftToDosTime = 0x2, dosOnly = 0x4;
-
     unsigned short const wanted = stat.getUsageMask();
     stat.setUsageMask(ZuStatField::name);
-    if (mode & fullName)
+    if (mode & ZuStatMode::fullName)
         getFullName(stat.getName(), relativeTo, true);
     else
         stat.getName() = getName();
@@ -148,7 +146,7 @@ void ZipArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder*
         stat.setSize(size_);
     if (wanted & ZuStatField::comment)
         stat.setComment(comment_);
-    if (mode & dosOnly) {
+    if (mode & ZuStatMode::dosOnly) {
         stat.setModifyDate(modifyDate_);
         return;
     }
@@ -156,7 +154,7 @@ void ZipArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder*
         getExtraUnix(wanted, stat);
     if ((wanted & ZuStatField::modifyDate) && !stat.knows(ZuStatField::modifyDate))
         stat.setModifyDate(modifyDate_);
-    if (!(mode & shiftToDosTime) || !stat.knows(ZuStatField::modifyDate))
+    if (!(mode & ZuStatMode::localTime) || !stat.knows(ZuStatField::modifyDate))
         return;
     ZuDateSpan const difference = stat.getModifyDate() - modifyDate_;
     if (difference.getTotalHours() == 0)
@@ -170,13 +168,12 @@ void ZipArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder*
 
 void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
 {
-    constexpr unsigned short dosOnly = 0x4;
     constexpr unsigned int dosAttributes = 0x3F;
 
     if (stat.knows(ZuStatField::name))
         name_ = stat.getName();
     if (stat.knows(ZuStatField::attributes))
-        setAttributes((mode & dosOnly) ? stat.getAttributes() & dosAttributes : stat.getAttributes());
+        setAttributes((mode & ZuStatMode::dosOnly) ? stat.getAttributes() & dosAttributes : stat.getAttributes());
     if (stat.knows(ZuStatField::size))
         size_ = stat.getSize();
     if (stat.knows(ZuStatField::comment))
@@ -189,9 +186,9 @@ void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
         ZuStatField::groupId | ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
     bool const isLink = stat.knows(ZuStatField::linkName) && !stat.getLinkName().empty();
     // Where a link leads stands there, too.
-    if (isLink || (!(mode & dosOnly) && stat.knows(unixFields)))
+    if (isLink || (!(mode & ZuStatMode::dosOnly) && stat.knows(unixFields)))
         setExtraUnix(stat);
-    else if (!(mode & dosOnly))
+    else if (!(mode & ZuStatMode::dosOnly))
         setExtraNTFS(stat);
     if (isLink) {
         if (!stat.isFolder() && stat.getLinkCount() >= 2)
@@ -216,17 +213,17 @@ unsigned int ZipArchiveItem::getRawDosDateTime() const
 
 unsigned long long ZipArchiveItem::getStreamOffset(unsigned short stream)
 {
-    return (stream & secondPosition) ? secondOffset_ : streamOffset_;
+    return (stream & ZuItemPosition::directoryEntry) ? secondOffset_ : streamOffset_;
 }
 
 unsigned int ZipArchiveItem::getStreamSegment(unsigned short stream)
 {
-    return (stream & secondPosition) ? secondSegment_ : streamSegment_;
+    return (stream & ZuItemPosition::directoryEntry) ? secondSegment_ : streamSegment_;
 }
 
 void ZipArchiveItem::setStreamPosition(unsigned long long offset, unsigned int segment, unsigned short stream)
 {
-    if (stream & secondPosition) {
+    if (stream & ZuItemPosition::directoryEntry) {
         secondOffset_ = offset;
         secondSegment_ = segment;
     } else {

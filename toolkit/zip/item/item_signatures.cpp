@@ -27,7 +27,8 @@ CertificateID identify(ZuCertificate* certificate)
 
 unsigned int ZipArchiveItem::getAuthMethod()
 {
-    return ((internalAttributes_ & foreignSignature) ? 0x1 : 0) | ((flags_ & ZuItemFlag::authenticated) ? 0x2 : 0);
+    return ((internalAttributes_ & foreignSignature) ? ZuAuthMethod::foreignSignature : 0) |
+           ((flags_ & ZuItemFlag::authenticated) ? ZuAuthMethod::signItem : 0);
 }
 
 unsigned int ZipArchiveItem::getSignatureCount()

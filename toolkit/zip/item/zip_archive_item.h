@@ -200,7 +200,6 @@ public:
 private:
     static constexpr unsigned short strongFlags = ZipGeneralFlag::encrypted | ZipGeneralFlag::strong;
     static constexpr int winZipMethod = 99;
-    static constexpr unsigned short secondPosition = 0x1000;
 
     struct Extras;
 

@@ -20,8 +20,6 @@ using Open = std::function<ZuPtr<ZuStream>(SimpleSecureBuffer& password)>;
 ZuPtr<ZuStream> askForPassword(ZipExtractArchive* archive, ArchiveContext& context, ZipArchiveItem& item,
                                PasswordCache& known, bool mistaken, Open const& open)
 {
-    constexpr unsigned int decryptItem = 1, passwordOnly = 1;
-    constexpr unsigned short fullName = 1;
     constexpr char const* furtherPassword = "another password for ZIP items";
 
     ZuPtr<ZuPasswordListener> const listener = context.getPasswordListener();
@@ -31,13 +29,14 @@ ZuPtr<ZuStream> askForPassword(ZipExtractArchive* archive, ArchiveContext& conte
     if (mistaken && context.isKeyRefused(furtherPassword))
         throw ZuException(ZuStatus::passwordNeeded);
     ZuStat stat;
-    item.getStat(stat, fullName, nullptr);
+    item.getStat(stat, ZuStatMode::fullName, nullptr);
     unsigned int const algorithm = item.isWinZipAES() ? ZU_ENCRYPT_AES_256 : ZU_ENCRYPT_TRADITIONAL;
     SimpleSecureBuffer last;
     for (unsigned int attempt = 0;; ++attempt) {
         SimpleSecureBuffer password;
-        unsigned int const answer = listener->onNeedPassword(archive, stat, decryptItem, algorithm << 16 | passwordOnly,
-                                                             attempt, password, nullptr);
+        unsigned int const answer =
+            listener->onNeedPassword(archive, stat, ZuPasswordListener::forDecryption,
+                                     algorithm << 16 | ZuPasswordListener::wantsPassword, attempt, password, nullptr);
         throwIfCancelled(answer);
         bool const insists = mistaken && std::ranges::equal(password.span(), last.span());
         if (answer != ZuPasswordListener::given || insists) {

@@ -21,7 +21,7 @@ unsigned short ZipExtractArchive::getAuthMethod()
 {
     if (innerArchive_)
         return innerArchive_->getAuthMethod();
-    return (getSignatureState() & ZipSignatureState::directorySigned) ? ZipAuthMethod::signDirectory : 0;
+    return (getSignatureState() & ZipSignatureState::directorySigned) ? ZuAuthMethod::signDirectory : 0;
 }
 
 unsigned char ZipExtractArchive::getZuDSInfo(ZuCertificate** signer)

@@ -232,8 +232,8 @@ private:
 
     void askForPassword(unsigned int attempt)
     {
-        constexpr unsigned int decryptItem = 0x1, decryptDirectory = 0x11;
-        constexpr unsigned short fullName = 1;
+        constexpr unsigned int forDirectoryDecryption =
+            ZuPasswordListener::forDecryption | ZuPasswordListener::forDirectory;
 
         if (!allows(ZuEncryptFlag::password))
             throw ZuException(ZuStatus::wrongKindOfKey);
@@ -242,13 +242,13 @@ private:
             throw ZuException(ZuStatus::noPasswordListener);
         ZuStat stat;
         if (item_)
-            item_->getStat(stat, fullName, nullptr);
+            item_->getStat(stat, ZuStatMode::fullName, nullptr);
         else
             archive_->getStat(&stat);
         password_.release();
-        unsigned int const answer =
-            listener->onNeedPassword(archive_, stat, item_ ? decryptItem : decryptDirectory,
-                                     algorithm_ << 16 | (flags_ & secretKinds), attempt, password_, nullptr);
+        unsigned int const answer = listener->onNeedPassword(
+            archive_, stat, item_ ? +ZuPasswordListener::forDecryption : forDirectoryDecryption,
+            algorithm_ << 16 | (flags_ & secretKinds), attempt, password_, nullptr);
         if (answer == ZuPasswordListener::given)
             return;
         if (answer == ZuPasswordListener::cancelled)

@@ -221,7 +221,7 @@ void ZipLocalExtractArchive::loadCentral(ZuStream* header, BufferedStream& strea
         hasLostItems_ = true;
         return;
     }
-    item->setStreamPosition(stream.tell() - signatureSize, stream.getSegment(), 0x1000);
+    item->setStreamPosition(stream.tell() - signatureSize, stream.getSegment(), ZuItemPosition::directoryEntry);
     signatureEngine_->parseItem(item);
     ZuArchiveItem* const entry = rootFolder_->findItem(item->getName(), ZuItemFlag::any);
     if (!entry || entry->getStreamOffset(0) != item->getStreamOffset(0) ||

@@ -39,17 +39,6 @@ inline constexpr unsigned int hasInfoZipFields = 0x800;
 
 } // namespace ZipSignatureState
 
-// Of an archive's options: what is signed.
-namespace ZipAuthMethod {
-
-inline constexpr unsigned int signDirectory = 0x04;
-// Each item and the directory, which gets a time-stamp where the options name an authority.
-inline constexpr unsigned int signEverything = 0x08;
-// Leaves room for a signature that somebody else puts in.
-inline constexpr unsigned int blankSignature = 0x80;
-
-} // namespace ZipAuthMethod
-
 class ZipDS : public ZuCounted<ZuObject> {
 public:
     explicit ZipDS(ZuSession* session) : session_(session) { signatureMethod_.hashAlgorithm = ZU_HASH_NONE; }

@@ -117,7 +117,7 @@ unsigned int ZipDS::signCentralInit(ArchiveContext*, ZuArchiveRootFolder* root, 
     authMethod_ = options->getAuthMethod();
     if (auto* const further = interfaceOf<ZuArchiveOptions2>(options))
         timestampUrl_ = further->getTimestampURL();
-    if (!(authMethod_ & (ZipAuthMethod::signDirectory | ZipAuthMethod::signEverything)))
+    if (!(authMethod_ & (ZuAuthMethod::signDirectory | ZuAuthMethod::signEverything)))
         return 0;
     takeSigner(*options);
     if (!interfaceOf<BaseCert>(static_cast<ZuCertificate*>(signer_)))
@@ -155,11 +155,11 @@ void ZipDS::signHash(ArchiveContext* context, ZuArchiveRootFolder* root, ZuHashS
     ZuPtr<ZuHash> const hash = hashes->getHash(signatureMethod_.hashAlgorithm);
     if (!signer_->signHash(session_, hash, signatureMethod_.data, 0))
         throw ZuException(ZuStatus::cipherFailed);
-    if (authMethod_ & ZipAuthMethod::blankSignature)
+    if (authMethod_ & ZuAuthMethod::blankSignature)
         signatureMethod_.data.zeroMemory();
     else
         state_ |= verified;
-    if ((authMethod_ & ZipAuthMethod::signEverything) && !timestampUrl_.empty() &&
+    if ((authMethod_ & ZuAuthMethod::signEverything) && !timestampUrl_.empty() &&
         requestTimeStamp(context, root, signatureMethod_, timestampUrl_, false) == 0)
         evidenceStatus_ = verifyEvidenceRecord(context, nullptr);
     if (signer_->check(0, nullptr) == 0)
@@ -296,7 +296,7 @@ unsigned int ZipDS::renewTimestamp(ArchiveContext* context, ZuArchiveRootFolder*
     wchar_t const* const url = further ? further->getTimestampURL() : nullptr;
     if (!url || !*url)
         return ZuSignatureResult::notProven;
-    authMethod_ |= ZipAuthMethod::signEverything;
+    authMethod_ |= ZuAuthMethod::signEverything;
     unsigned int const result = requestTimeStamp(context, root, signatureMethod_, url, true);
     if (result != ZuSignatureResult::good)
         return result;

@@ -141,7 +141,7 @@ void ZipCreateArchive::writeCentralHeaders(Directory& directory, ArchiveContext*
         }
         unsigned int const itsSegment = coded ? 0 : stream_->getSegment();
         item->writeCentralHeader(batch.extend(size), info);
-        item->setStreamPosition(offset, itsSegment, 0x1000);
+        item->setStreamPosition(offset, itsSegment, ZuItemPosition::directoryEntry);
         countInSegment = std::exchange(segment, itsSegment) == itsSegment ? countInSegment + 1 : 1;
         ++count;
         directory.size += size;

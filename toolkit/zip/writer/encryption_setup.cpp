@@ -28,8 +28,8 @@ struct ZipCreateArchive::Secret {
 ZipCreateArchive::Secret ZipCreateArchive::askForSecret(ArchiveContext* context, unsigned int wanted, bool storeToo,
                                                         ZipCreateItemData& data)
 {
-    constexpr unsigned int encryptItem = 0x2, encryptDirectory = 0x12;
-    constexpr unsigned short fullName = 1;
+    constexpr unsigned int forDirectoryEncryption =
+        ZuPasswordListener::forEncryption | ZuPasswordListener::forDirectory;
 
     Secret secret;
     ZuPtr<ZuPasswordListener> const listener = context ? context->getPasswordListener() : ZuPtr<ZuPasswordListener>();
@@ -37,11 +37,12 @@ ZipCreateArchive::Secret ZipCreateArchive::askForSecret(ArchiveContext* context,
         return secret;
     ZuStat stat;
     if (data.item)
-        data.item->getStat(stat, fullName, nullptr);
+        data.item->getStat(stat, ZuStatMode::fullName, nullptr);
     else
         getStat(&stat);
-    unsigned int const answer = listener->onNeedPassword(this, stat, data.item ? encryptItem : encryptDirectory, wanted,
-                                                         0, secret.password, storeToo ? &secret.recipients : nullptr);
+    unsigned int const answer =
+        listener->onNeedPassword(this, stat, data.item ? +ZuPasswordListener::forEncryption : forDirectoryEncryption,
+                                 wanted, 0, secret.password, storeToo ? &secret.recipients : nullptr);
     if (answer == ZuPasswordListener::cancelled)
         throw ZuException(ZuStatus::cancelled);
     return answer == ZuPasswordListener::given ? std::move(secret) : Secret();

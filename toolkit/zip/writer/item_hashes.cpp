@@ -6,10 +6,6 @@
 
 namespace {
 
-// Of an item's options.
-constexpr unsigned short signItem = 0x02;
-constexpr unsigned short blankSignatures = 0x80;
-
 // A copied item may bring signatures along. Where they hold for its data, or are only meant to keep room, nobody has to
 // sign twice.
 bool isSigned(ZipSignRequest const& request, ZipCreateItemData const& data)
@@ -23,7 +19,7 @@ bool isSigned(ZipSignRequest const& request, ZipCreateItemData const& data)
 
 bool ZipCreateArchive::signsEverything() const
 {
-    return archiveOptions_->getAuthMethod() & ZipAuthMethod::signEverything;
+    return archiveOptions_->getAuthMethod() & ZuAuthMethod::signEverything;
 }
 
 void ZipCreateArchive::setupHash(ZuStream* stream, ZuItemOptions* options, ZipCreateItemData& data)
@@ -36,7 +32,7 @@ void ZipCreateArchive::setupHash(ZuStream* stream, ZuItemOptions* options, ZipCr
 void ZipCreateArchive::requestSignatures(ZuItemOptions& options, ZipCreateItemData& data)
 {
     data.signRequests.clear();
-    data.zeroSignatures = options.getAuthMethod() & blankSignatures;
+    data.zeroSignatures = options.getAuthMethod() & ZuAuthMethod::blankSignature;
     auto const request = [&](ZuSignatureList& signers, unsigned int index, bool anySigner) {
         unsigned short hashAlgorithm = 0;
         ZuPtr<ZuCertificate> const signer = signers.getSignature(index, &hashAlgorithm, nullptr);
@@ -49,7 +45,7 @@ void ZipCreateArchive::requestSignatures(ZuItemOptions& options, ZipCreateItemDa
     };
     if (signsEverything() && archiveOptions_->getSignatureCount() != 0) {
         request(*archiveOptions_, 0, true);
-    } else if (options.getAuthMethod() & signItem) {
+    } else if (options.getAuthMethod() & ZuAuthMethod::signItem) {
         for (unsigned int i = 0; i < options.getSignatureCount(); ++i)
             request(options, i, false);
     }

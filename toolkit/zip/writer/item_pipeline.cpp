@@ -86,9 +86,6 @@ void ZipCreateArchive::itemFailed(ZipCreateItemData& data, unsigned int status)
 ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat, ZuArchiveFolder* folder,
                                             ZuItemOptions* options, unsigned int addFlags, ZipCreateItemData& data)
 {
-    constexpr unsigned int states = 0x7, allStates = 0xF;
-    constexpr unsigned short dosOnly = 0x4;
-
     if (!source && !stat)
         throw ZuException(ZuStatus::invalidArgument);
     data.clear();
@@ -101,10 +98,10 @@ ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat
     }
 
     data.item = source ? ZipArchiveItem::create(*source) : ZipArchiveItem::create();
-    data.item->setFlags(addFlags & states, allStates);
+    data.item->setFlags(addFlags & ZuItemFlag::present, ZuItemFlag::anyState);
     if (stat) {
-        bool const full = source || (archiveOptions_->getExtraData() & ZipExtraMode::fullStat);
-        data.item->setStat(*stat, full ? 0 : dosOnly);
+        bool const full = source || (archiveOptions_->getExtraData() & ZuExtraData::fromDisk);
+        data.item->setStat(*stat, full ? 0 : +ZuStatMode::dosOnly);
         data.sizeKnown = source || stat->knows(ZuStatField::size);
         // Who gives a copy another name needn't know how large it is.
         if (source)
@@ -134,7 +131,7 @@ void ZipCreateArchive::countItem(ZipCreateItemData& data)
     ++itemCount_;
     data.counted = true;
     if (headerFlags_ & ZipHeaderFlag::masked)
-        data.item->setStreamPosition(itemCount_, 0, 0x1000);
+        data.item->setStreamPosition(itemCount_, 0, ZuItemPosition::directoryEntry);
 }
 
 void ZipCreateArchive::rollbackItem(ZipCreateItemData& data)
@@ -298,8 +295,6 @@ ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
 
 ZuArchiveItem* ZipCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
 {
-    constexpr unsigned int notKept = 3;
-
     if (!pendingItem_ || !pendingItem_->item)
         return nullptr;
     requireOutput();
@@ -309,7 +304,7 @@ ZuArchiveItem* ZipCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
     if (!keep) {
         // The progress of the data ends before that of the item.
         data->input.end();
-        endItem(*data, notKept);
+        endItem(*data, ZuStatus::notKept);
         rollbackItem(*data);
         return nullptr;
     }

@@ -16,6 +16,8 @@ inline constexpr unsigned int unchanged = 0x00000001;
 inline constexpr unsigned int added = 0x00000002;
 inline constexpr unsigned int modified = 0x00000004;
 inline constexpr unsigned int deleted = 0x00000008;
+inline constexpr unsigned int present = unchanged | added | modified;
+inline constexpr unsigned int anyState = present | deleted;
 
 inline constexpr unsigned int folder = 0x00000010;
 // A folder that exists only as part of other items' paths.
@@ -41,6 +43,36 @@ inline constexpr unsigned int noLinks = 0x08000000;
 
 } // namespace ZuItemFlag
 
+// What getUsageMask answers, beside the bits of ZuStatField: which fields of an item are known.
+namespace ZuItemField {
+
+inline constexpr unsigned int checkSum = 0x00010000;
+inline constexpr unsigned int compressMethod = 0x00020000;
+inline constexpr unsigned int compressSize = 0x00040000;
+inline constexpr unsigned int encryptMethod = 0x00080000;
+
+} // namespace ZuItemField
+
+// How getStat fills a record in, and setStat reads it.
+namespace ZuStatMode {
+
+// getStat: the path below relativeTo takes the place of the name.
+inline constexpr unsigned short fullName = 0x1;
+// getStat: an item from another time zone has the time that its writer's clock showed.
+inline constexpr unsigned short localTime = 0x2;
+// Only DOS's attributes and date, without what NTFS and Unix add.
+inline constexpr unsigned short dosOnly = 0x4;
+
+} // namespace ZuStatMode
+
+// Which of an item's places in the archive is meant.
+namespace ZuItemPosition {
+
+inline constexpr unsigned short data = 0;                // or the header in front of them
+inline constexpr unsigned short directoryEntry = 0x1000; // ZIP archives only
+
+} // namespace ZuItemPosition
+
 class BRIMCORE_API ZuArchiveItem : public ZuObject {
 public:
     virtual ZuArchiveRootFolder* getArchive() = 0;
@@ -61,10 +93,13 @@ public:
     virtual wchar_t const* getName() = 0;
     virtual ZuArchiveFolder* getParentFolder() = 0;
     virtual unsigned long long getSize() = 0;
-    // Fills in the fields that stat's usage mask asks for. Mode bit 1 gives the full name, relative to relativeTo.
+    // Fills in the fields that stat's usage mask asks for, and leaves in the mask those that are known. The mode is
+    // made of bits of ZuStatMode.
     virtual void getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder* relativeTo) = 0;
-    virtual unsigned long long getStreamOffset(unsigned short stream) = 0;
-    virtual unsigned int getStreamSegment(unsigned short stream) = 0;
+    // Both take a ZuItemPosition.
+    virtual unsigned long long getStreamOffset(unsigned short position) = 0;
+    virtual unsigned int getStreamSegment(unsigned short position) = 0;
+    // Bits of ZuStatField and ZuItemField.
     virtual unsigned int getUsageMask() = 0;
 
 protected:
@@ -86,7 +121,7 @@ public:
     virtual void setParentFolder(ZuArchiveFolder* folder) = 0;
     virtual void setSize(unsigned long long size) = 0;
     virtual void setStat(ZuStat const& stat, unsigned short mode) = 0;
-    virtual void setStreamPosition(unsigned long long offset, unsigned int segment, unsigned short stream) = 0;
+    virtual void setStreamPosition(unsigned long long offset, unsigned int segment, unsigned short position) = 0;
 
 protected:
     ~ZuArchiveItemUpdate() = default;

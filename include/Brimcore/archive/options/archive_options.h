@@ -32,12 +32,25 @@ inline constexpr unsigned int armor = 0x40;
 
 } // namespace ZuArchiveOption
 
+// What a ZIP archive keeps of its items beyond DOS's attributes and date. The usual is all but the repetitions.
+namespace ZuExtraData {
+
+inline constexpr unsigned short directory = 0x1;    // without it only what no reader can do without
+inline constexpr unsigned short localHeaders = 0x2; // repeats it there, for readers that don't see the directory
+// Owners, the Unix mode and exact dates are taken from the disk and, by whoever extracts, given back.
+inline constexpr unsigned short fromDisk = 0x4;
+inline constexpr unsigned short usual = directory | fromDisk;
+
+} // namespace ZuExtraData
+
 class BRIMCORE_API ZuArchiveOptions : public ZuObject, public ZuSignatureList, public ZuPersistMemory {
 public:
     virtual ZU_ARCHIVE_DATE getArchiveDate() = 0;
     virtual void setArchiveDate(ZU_ARCHIVE_DATE date) = 0;
+    // Bits of ZuAuthMethod.
     virtual unsigned short getAuthMethod() = 0;
     virtual void setAuthMethod(unsigned short method) = 0;
+    // Bits of ZuExtraData.
     virtual unsigned short getExtraData() = 0;
     virtual void setExtraData(unsigned short mode) = 0;
     virtual ZU_FILE_WIPE getFileWipe() = 0;
@@ -49,7 +62,8 @@ public:
     virtual ZuPtr<ZuSfxEngine> getSfxEngine() = 0;
     virtual ZuPtr<ZuSfxOptions> getSfxOptions() = 0;
     virtual void setSfxEngine(ZuSfxEngine* engine, ZuSfxOptions* options) = 0;
-    // All bits set: not split.
+    // All bits set: not split. Volumes are written only where the context has a listener for them, for else nobody
+    // could say where the next one goes: without one the archive becomes a single file, whatever its size.
     virtual unsigned long long getSegmentSize() = 0;
     virtual void setSegmentSize(unsigned long long size) = 0;
     virtual wchar_t const* getTempPath() = 0;

@@ -16,8 +16,8 @@ enum ZU_OVERWRITE : int {
     ZU_OVERWRITE_NEVER_1 = 1, // as 0
     ZU_OVERWRITE_ALWAYS = 2,
     ZU_OVERWRITE_ALWAYS_3 = 3, // as 2
-    ZU_OVERWRITE_ASK = 4,
-    ZU_OVERWRITE_ASK_6 = 6, // as 4; what is added to an editable archive gets a numbered name
+    ZU_OVERWRITE_ASK = 4,      // the context's filter listener; without one the file stays
+    ZU_OVERWRITE_ASK_6 = 6,    // as 4; what is added to an editable archive gets a numbered name
 };
 
 enum ZU_PROCESS_MODE : int {
@@ -55,6 +55,7 @@ inline constexpr unsigned short removeEncryptedSource = 0x4; // only when it was
 
 class BRIMCORE_API ZuItemOptions : public ZuObject, public ZuSignatureList, public ZuPersistMemory {
 public:
+    // Bits of ZuAuthMethod.
     virtual unsigned short getAuthMethod() = 0;
     virtual void setAuthMethod(unsigned short method) = 0;
     virtual unsigned int getAttributeMask() = 0;
@@ -68,6 +69,9 @@ public:
     virtual ZU_CONTENT_TYPE getContentType() = 0;
     virtual void setContentType(ZU_CONTENT_TYPE type) = 0;
     virtual ZU_ENCRYPT_METHOD getEncryptMethod(unsigned int* keyBits, unsigned int* flags) = 0;
+    // The length of the key follows from the method; only RC2 and RC4 have a choice. Flags of 0 ask for a password,
+    // others are bits of ZuEncryptFlag. Where neither the context's listener nor the recipients have anything to
+    // encrypt with, an item of a ZIP archive is stored in the clear: a listener without a password answers cancelled.
     virtual void setEncryptMethod(ZU_ENCRYPT_METHOD method, unsigned int keyBits, unsigned int flags) = 0;
     virtual ZU_EOL getEOLMode() = 0;
     virtual void setEOLMode(ZU_EOL mode) = 0;
@@ -88,7 +92,8 @@ public:
     virtual void setPathStorage(ZU_PATH_STORE storage) = 0;
     virtual wchar_t const* getRelativePath() = 0;
     virtual void setRelativePath(wchar_t const* path) = 0;
-    // Whoever holds one of these certificates can decrypt the items.
+    // Whoever holds one of these certificates can decrypt the items. There is no list until one is set, and
+    // addRecipient throws: zuCreateCertificateStore makes an empty one of the type ZuStoreType::memory.
     virtual ZuPtr<ZuCertificateStore> getRecipientList() = 0;
     virtual void setRecipientList(ZuCertificateStore* store) = 0;
     virtual void addRecipient(ZuCertificate* certificate, unsigned int flags) = 0;

@@ -8,7 +8,7 @@ namespace DaxelMeta {
 // text is not used.
 bool createAccount(std::string const& email, std::string const& name, std::string const& password, std::string const&);
 
-// When this fails half way, one of the two passwords opens the account, once the session has been synchronised.
-void changePassword(std::string const& oldPassword, std::string const& newPassword);
+// Part of every sync. False when the identity has changed again meanwhile.
+bool uploadPID();
 
 } // namespace DaxelMeta

@@ -1,9 +1,9 @@
-#include "account/account_changes.h"
+#include "account/account_creation.h"
 
 #include "account/login.h"
+#include "account/password.h"
 #include "crypto/password_cipher.h"
 #include "crypto/rsa_keys.h"
-#include "crypto/tagged_text.h"
 #include "request.h"
 #include "session/dataset.h"
 #include "session/session.h"
@@ -34,7 +34,7 @@ void makeIdentity(std::string const& email, std::string const& name, std::string
 // Whether the service may still lack something of this account that the session has. It can be the only key to it.
 bool isUnfinished(std::string const& email)
 {
-    return myPID->email == email && !myUser->newSproxy.empty();
+    return myPID->email == email && (mySID->remoteDirty || !myUser->newSproxy.empty());
 }
 
 // The service may have the identity of an earlier attempt already, although nobody has heard its answer. With another
@@ -47,7 +47,11 @@ bool resumeIdentity(std::string const& email, std::string const& name, std::stri
     bool const isOpened = mySID->decryptOK(password);
     if ((!isOpened || myPID->name != name) && (myPID->id != 0 || !loggedIn()))
         return false;
-    if (!isOpened) {
+    if (myPID->id != 0)
+        return login(email, password);
+    if (isOpened) {
+        completeSecretIdentity(password);
+    } else {
         mySID->prikey = prikeyEncrypt(prikey_der, password);
         generateSinfo(password);
     }
@@ -70,7 +74,7 @@ bool createAccount(std::string const& email, std::string const& name, std::strin
     bool const isRenamed = myPID->name != name; // after the service has recognised the identity
     bool accepted = false;
     try {
-        accepted = myPID->sync();
+        accepted = uploadPID();
     } catch (DaxelException const& error) {
         // The address may belong to the earlier attempt, which its own password can finish. If there was none, this
         // leaves an empty session.
@@ -95,41 +99,23 @@ bool createAccount(std::string const& email, std::string const& name, std::strin
     return true;
 }
 
-void changePassword(std::string const& oldPassword, std::string const& newPassword)
+bool uploadPID()
 {
-    if (!mySID->decryptOK(oldPassword))
-        throw DaxelException("Password Error", "Can't change password - old password is incorrect");
-    MemPS key;
-    key.set(prikey_der, false);
-    SID changed;
-    changed.prikey = prikeyEncrypt(prikey_der, newPassword);
-    if (!changed.decryptOK(newPassword))
-        throw DaxelException("Internal Error", "After password change, test for decrypt SID failed");
-    if (prikey_der != key.storage) {
-        prikey_der = key.storage;
-        throw DaxelException("Internal Error",
-                             "After password change, private key changed - should have stayed the same");
-    }
-
-    generateSinfo(newPassword);
-    mySID->prikey = changed.prikey;
-    changed = *mySID;
-    auto const upload = [] {
+    try {
+        return myPID->sync();
+    } catch (DaxelException const& taken) {
+        if (myPID->id != 0 || taken.category != "HTTP Error" || taken.httpCode != 409)
+            throw;
+        // By this very identity perhaps, if an answer got lost. Then its key opens the account.
         try {
-            sync(false);
-        } catch (DaxelException const&) {
-            // The next sync tells again what is wrong with other records.
-            if (mySID->remoteDirty || !myUser->newSproxy.empty())
-                throw;
+            findMyPID(myPID->email, "");
+        } catch (DaxelException const& error) {
+            if (error.isRefusal() || error.httpCode == 401)
+                throw taken;
+            throw;
         }
-    };
-    upload();
-    if (!myUser->newSproxy.empty()) // another client changed the User at the same time
-        upload();
-    if (!myUser->newSproxy.empty() || mySID->prikey != changed.prikey || mySID->shash != changed.shash)
-        throw DaxelException("Server Protocol Violation", "Server did not save SID change");
-    if (mySID->id != mySID->shash)
-        throw DaxelException("Server Protocol Violation", "Server did not report updated SID ID correctly");
+        return true;
+    }
 }
 
 } // namespace DaxelMeta

@@ -1,0 +1,52 @@
+// The private key under the password. It lies outside the prefix, where the account's Sproxy says, under a key that
+// only the password gives.
+
+#pragma once
+
+#include "records/record_fields.h"
+
+namespace DaxelMeta {
+
+class SID : public RecordOf<SID> {
+public:
+    char const* stem() const override { return "sid"; }
+    std::string idstr() const override { return id; }
+    std::string geturn() const override { return shash; }
+
+    bool post() override;
+    bool put() override;
+    bool del() override;
+
+    // Files it as the account's first, or in the place of the one whose key the id still holds. An account has one SID,
+    // so this fails when that place is taken by now.
+    void fileIn(std::string const& folder);
+
+    // On success the private key becomes the session's.
+    bool decryptOK(std::string const& password);
+
+    std::string id;    // the key under which the service has it
+    std::string shash; // the key under which it belongs
+    std::string prikey, version, record, signature;
+
+    static constexpr std::tuple fields{
+        Field("id", &SID::id, FieldKind::sent),
+        Field("prikey", &SID::prikey, FieldKind::signedByUser),
+        Field("version", &SID::version, FieldKind::signedByUser),
+        Field("shash", &SID::shash, FieldKind::signedByUser),
+        Field("revision", &SID::revision, FieldKind::signedByUser),
+        Field("record", &SID::record, FieldKind::note),
+        Field("signature", &SID::signature, FieldKind::sent),
+    };
+
+private:
+    void upload(std::string const& folder, bool mayRepeat = true);
+};
+
+// A whole URL, not a path under the prefix.
+std::string makeSIDURL(std::string const& base, std::string const& key);
+
+boost::shared_ptr<SID> fetchSID(std::string const& url, std::string const& key);
+
+bool isFiled(std::string const& key, std::string const& url);
+
+} // namespace DaxelMeta

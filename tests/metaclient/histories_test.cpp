@@ -1,0 +1,329 @@
+// Random days of three users with two devices each. They change their passwords, let each other into their folders and
+// shut each other out, over a connection that may break at any request, in processes that may be killed at any request
+// and while the host stores any entry. However the day went, the password that was set last opens the account and no
+// other does, and those who may open a folder hold its newest key, and nobody else.
+//
+// HISTORY_SEED=7 plays one seed, HISTORY_SEED=new ever new ones until one fails.
+
+#include "account/account_creation.h"
+#include "account/login.h"
+#include "account/password.h"
+#include "session/dataset.h"
+#include "session/session_persistence.h"
+#include "session/session_sync.h"
+#include "session_fixture.h"
+#include "sharing/access_requests.h"
+#include "sharing/asset_keys.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <random>
+#include <set>
+
+namespace DaxelMeta {
+namespace {
+
+// An installation: the session of its process, and what its host has stored.
+struct Device {
+    Dataset session;
+    std::map<std::string, std::string> store;
+    std::set<std::string> knownNames;
+};
+
+struct Person {
+    std::string name, urn, folder;
+    // The one that was set last. Behind it those of later attempts whose end nobody knows.
+    std::vector<std::string> passwords;
+    std::string formerPassword;
+    Device devices[2];
+    std::map<std::string, std::string> intended; // access to the folder, by the guest's urn
+
+    std::string email() const { return name + "@example.org"; }
+};
+
+class Histories : public ServiceTest {
+protected:
+    Histories()
+    {
+        for (Person& person : people_) {
+            person.name = "person " + std::to_string(&person - people_);
+            person.passwords = {person.name};
+            open(person.devices[0]);
+            createAccount(person.email(), person.name, person.name, "");
+            person.urn = myPID->urn;
+            sync(true);
+            open(person.devices[1]);
+            login(person.email(), person.name);
+            sync(true);
+        }
+    }
+
+    // Each device has a session of its own; one of them is at work.
+    void open(Device& device)
+    {
+        if (current_ == &device)
+            return;
+        if (current_) {
+            current_->session.freeze();
+            current_->knownNames = serialNames;
+        }
+        device.session.use();
+        serialNames = device.knownNames;
+        current_ = &device;
+    }
+
+    int upTo(int count) { return std::uniform_int_distribution(0, count - 1)(random_); }
+    bool perhaps() { return upTo(2) == 0; }
+
+    void play(unsigned seed)
+    {
+        SCOPED_TRACE("HISTORY_SEED=" + std::to_string(seed));
+        random_.seed(seed);
+        mayDie_ = perhaps();
+        for (Person& person : people_)
+            shareFolder(person, person.name + "'s folder " + std::to_string(seed));
+        // Where each guest is one device's business, the user's last word counts. Else that of the service does.
+        bool const isDivided = perhaps();
+        for (int step = 0; step < 24 && !HasFailure(); ++step) {
+            Person& person = people_[upTo(3)];
+            int const guest = upTo(3), device = upTo(2);
+            open(person.devices[isDivided ? guest % 2 : device]);
+            if (!loggedIn())
+                logIn(person);
+            switch (upTo(8)) {
+            case 0:
+            case 1:
+            case 2:
+                if (&people_[guest] != &person)
+                    decide(person, people_[guest], perhaps() ? "allow" : "deny");
+                break;
+            case 3:
+                work(person, [&] { renewPassword(person, "password " + std::to_string(++passwords_)); });
+                break;
+            case 4:
+                store(person, perhaps() ? 1000 : upTo(12));
+                break;
+            default:
+                work(person, [] { sync(false); });
+            }
+        }
+        settle();
+        for (Person& person : people_) {
+            expectPasswordToOpen(person);
+            expectNewestKeyWithTheAllowed(person, isDivided);
+        }
+    }
+
+    void shareFolder(Person& owner, std::string const& name)
+    {
+        owner.intended.clear();
+        open(owner.devices[0]);
+        owner.folder = findOrAddAsset(name, "dropbox", name)->urn;
+        sync(false);
+        for (Person& guest : people_)
+            if (&guest != &owner) {
+                open(guest.devices[0]);
+                askForAsset(owner.folder);
+                sync(false);
+            }
+        for (Device& device : owner.devices) {
+            open(device);
+            sync(false);
+        }
+    }
+
+    void decide(Person& owner, Person const& guest, std::string const& access)
+    {
+        auto const isMeant = [&](auto const& record) {
+            return record.asset == owner.folder && record.participant == guest.urn;
+        };
+        boost::shared_ptr<AssetRight> right = findRecord(myRights, isMeant);
+        boost::shared_ptr<AssetRequest> request = findRecord(myRequests, isMeant);
+        if (!right && !request)
+            return;
+        owner.intended[guest.urn] = access;
+        try {
+            if (right)
+                changeAccess(right, access);
+            else
+                respondToRequest(request, access);
+        } catch (DaxelException const& error) {
+            // The host's store has lost the guest's identity. Once a sync has brought it back, the guest gets the keys.
+            EXPECT_EQ(error.message, "Cannot give key(s) to recipient - XPID not found.");
+        }
+    }
+
+    // Over a connection that may break once, in a process that may be killed.
+    void work(Person& person, auto const& task)
+    {
+        int const trouble = upTo(4);
+        bool const getsOut = perhaps();
+        isDying_ = mayDie_ && trouble == 0;
+        if (isDying_)
+            dieAtRequest(upTo(14), getsOut);
+        else if (trouble < 2)
+            answer("", perhaps() ? 500 : 0, "{}", upTo(14), getsOut);
+        try {
+            task();
+        } catch (DaxelException const&) {
+        }
+        service_.control("forget_prepared_answers");
+        if (!isDying_)
+            return;
+        Device& device = *current_;
+        expectPasswordToOpen(person);
+        open(device);
+        restart(person);
+    }
+
+    void renewPassword(Person& person, std::string const& password)
+    {
+        try {
+            changePassword(person.passwords[0], password);
+            person.formerPassword = person.passwords[0];
+            person.passwords = {password};
+        } catch (DaxelException const&) {
+            if (isDying_)
+                person.passwords.push_back(password);
+        }
+    }
+
+    // The host may not get through, or be killed meanwhile.
+    void store(Person& person, std::size_t count)
+    {
+        boost::shared_ptr<SerialList> const serials = serializeAll(true);
+        for (std::size_t i = 0; i < std::min(count, serials->size()); ++i) {
+            Serial const& serial = *(*serials)[i];
+            if (serial.value.empty())
+                current_->store.erase(serial.name);
+            else
+                current_->store[serial.name] = serial.value;
+        }
+        if (count >= serials->size())
+            return;
+        if (!mayDie_ || perhaps())
+            changesWereNotSaved();
+        else
+            restart(person);
+    }
+
+    void restart(Person& person)
+    {
+        Dataset().freeze();
+        serialNames.clear();
+        SerialList serials;
+        for (auto const& [name, value] : current_->store)
+            serials.push_back(boost::make_shared<Serial>(Serial{name, value}));
+        restoreAll(serials);
+        logIn(person);
+    }
+
+    static bool opens(Person const& person, std::string const& password)
+    {
+        try {
+            return login(person.email(), password);
+        } catch (DaxelException const& error) {
+            EXPECT_EQ(error.message, "Invalid password");
+            return false;
+        }
+    }
+
+    void logIn(Person const& person)
+    {
+        EXPECT_TRUE(
+            std::ranges::any_of(person.passwords, [&](auto const& password) { return opens(person, password); }));
+    }
+
+    // On a device that knows nothing.
+    void expectPasswordToOpen(Person& person)
+    {
+        Device fresh;
+        auto const isOpened = [&](std::string const& password) {
+            open(fresh);
+            Dataset().freeze();
+            return opens(person, password);
+        };
+        std::erase_if(person.passwords, [&](auto const& password) { return !isOpened(password); });
+        EXPECT_EQ(person.passwords.size(), 1u);
+        EXPECT_FALSE(isOpened(person.formerPassword));
+        open(person.devices[0]);
+    }
+
+    // Until nobody has anything new for the others.
+    void settle()
+    {
+        service_.requests();
+        for (int round = 0, requests = 0; requests != 6; ++round) { // the change counter for each device
+            ASSERT_LT(round, 12) << "The devices find no end";
+            for (Person& person : people_)
+                for (Device& device : person.devices) {
+                    open(device);
+                    if (!loggedIn())
+                        logIn(person);
+                    sync(false);
+                }
+            requests = service_.requests().size();
+        }
+    }
+
+    void expectNewestKeyWithTheAllowed(Person& owner, bool isDivided)
+    {
+        open(owner.devices[0]);
+        std::set<std::string> allowed = {owner.urn}, holders;
+        for (auto const& right : recordsOf(AssetRight::query("asset", owner.folder))) {
+            if (right->access == "allow")
+                allowed.insert(right->participant);
+            if (isDivided && !mayDie_) {
+                EXPECT_EQ(right->access, owner.intended[right->participant]);
+            }
+        }
+        int newest = 0;
+        for (auto const& key : recordsOf(AssetKey::query("asset", owner.folder)))
+            if (key->participant == owner.urn)
+                newest = std::max(newest, key->keysequence);
+        for (auto const& key : recordsOf(AssetKey::query("asset", owner.folder)))
+            if (key->keysequence >= newest)
+                holders.insert(key->participant);
+        EXPECT_EQ(holders, allowed);
+
+        std::string const key = newestUsableKey(owner);
+        EXPECT_NE(key, "");
+        for (Person& person : people_)
+            for (Device& device : person.devices) {
+                open(device);
+                EXPECT_EQ(newestUsableKey(owner) == key, allowed.contains(person.urn)) << person.name;
+            }
+    }
+
+    static std::string newestUsableKey(Person const& owner)
+    {
+        boost::shared_ptr<AssetKey> newest;
+        for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys))
+            if (key->asset == owner.folder && key->allowed && (!newest || key->keysequence > newest->keysequence))
+                newest = key;
+        return newest ? decryptSessionKey(newest->keymaterial) : "";
+    }
+
+    Person people_[3];
+    Device* current_ = nullptr;
+    int passwords_ = 0;
+    bool mayDie_ = false, isDying_ = false;
+    std::mt19937 random_;
+};
+
+TEST_F(Histories, EndWithOnePasswordAndTheNewestKeysInTheRightHands)
+{
+    char const* const seed = std::getenv("HISTORY_SEED");
+    if (!seed)
+        for (unsigned fixed = 0; fixed < 8 && !HasFailure(); ++fixed)
+            play(fixed);
+    else if (std::string_view(seed) != "new")
+        play(static_cast<unsigned>(std::atol(seed)));
+    else
+        for (std::random_device random; !HasFailure();)
+            play(random());
+}
+
+} // namespace
+} // namespace DaxelMeta
