@@ -185,7 +185,7 @@ void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
     constexpr unsigned short unixFields =
         ZuStatField::groupId | ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
     bool const isLink = stat.knows(ZuStatField::linkName) && !stat.getLinkName().empty();
-    // Where a link leads stands there, too.
+    // The Unix field also says where a link leads.
     if (isLink || (!(mode & ZuStatMode::dosOnly) && stat.knows(unixFields)))
         setExtraUnix(stat);
     else if (!(mode & ZuStatMode::dosOnly))
