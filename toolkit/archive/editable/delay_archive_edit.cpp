@@ -284,7 +284,7 @@ ZuArchiveItem* DelayArchive::changeIdentity(ZuArchiveItem* item, ZuStat& stat, Z
     // With metadata of its own a folder becomes an entry.
     bool const isVirtual = item && (item->getFlags() & ZuItemFlag::virtualFolder);
     if (auto* const entry = isVirtual ? interfaceOf<ArchiveFolderItem>(item) : nullptr) {
-        // Of which nothing is stored without a date.
+        // Nothing is stored of an entry without a date.
         ZuStat described(nullptr, ZuStatField::modifyDate);
         described.copy(stat);
         described.setName(entry->getName());
@@ -300,7 +300,7 @@ ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext*, ZuArchiveItem* item, 
 {
     constexpr unsigned short changesData =
         ZuItemOption::encryptCopies | ZuItemOption::compressCopies | ZuItemOption::signCopies;
-    // They describe the data, and are wrong for others.
+    // These fields describe the old data, and are wrong for others.
     constexpr unsigned short dataFields =
         ZuStatField::size | ZuStatField::device | ZuStatField::linkCount | ZuStatField::linkName;
 

@@ -1,3 +1,9 @@
+// Saves an editable archive. Entries that haven't changed are read from the old file while the new one is written. So a
+// save in place writes into a temporary file, which takes the old one's place only when it is whole, and when nobody
+// else has changed the archive meanwhile. A save under another name needs no such step. After both, the tree goes on
+// from the new file, and files that were to move into the archive are removed from the disk. A copy leaves the tree as
+// it is.
+
 #include "archive/editable/delay_archive.h"
 #include "archive/editable/replace_archive_file.h"
 #include "archive/editable/temporary_file.h"

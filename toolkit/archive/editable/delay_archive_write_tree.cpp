@@ -1,3 +1,8 @@
+// Writes the entries of an editable archive into a new one. What hasn't changed is copied out of the old archive;
+// everything else comes from where its link says. When the new data of an entry can't be read, the old ones stay. When
+// there are none the entry is left out, and the save goes on; but nothing that the old archive holds may get lost in
+// this way, so there a failure ends the save. Hard links are written last, behind the files that they lead to.
+
 #include "archive/editable/delay_archive.h"
 #include "archive/factory/format_table.h"
 #include "archive/links/file_link.h"

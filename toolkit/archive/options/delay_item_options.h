@@ -19,7 +19,7 @@ public:
 
     void share(ZuItemOptions* options);
 
-    // Of this entry
+    // What each entry has for itself
     ZuCompressMethod const& getCompressMethod() override { return compressMethod_; }
     ZU_COMPRESS_METHOD getCompressMethodID(unsigned short* level, unsigned short* options) override;
     void setCompressMethod(ZU_COMPRESS_METHOD method, unsigned short level, unsigned short options) override;
@@ -32,7 +32,7 @@ public:
     void setSaveActions(unsigned short actions) override { saveActions_ = actions & 0x7; }
     void reset(ZU_ARCHIVE_TYPE type) override;
 
-    // Shared
+    // What the entry mostly shares with others
     unsigned short getAuthMethod() override { return held() ? held()->getAuthMethod() : 0; }
     unsigned int getAttributeMask() override { return held() ? held()->getAttributeMask() : ~0U; }
     void setAttributeMask(unsigned int mask) override { ownCopy().setAttributeMask(mask); }
