@@ -113,8 +113,13 @@ private:
     {
         if (!tree.isEncrypted || change.deletion || change.isFolder || tree.isStray(change))
             return;
-        if (std::optional<timespec> const time = pair_.copyHandler->savedAt(change.fullPath))
-            change.timestamp = time->tv_sec;
+        std::optional<timespec> const time = pair_.copyHandler->savedAt(change.fullPath);
+        if (!time)
+            return;
+        change.timestamp = time->tv_sec;
+        // A program there may have given the file its old date back, and that didn't arrive either.
+        auto const known = tree.states.find(change.fullPath);
+        change.isUndated |= known != tree.states.end() && change.timestamp <= known->second.time;
     }
 
     // Another device has saved or encrypted once more what both sides had already. Nobody has to give way to that.

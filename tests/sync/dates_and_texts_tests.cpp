@@ -89,6 +89,12 @@ DateCase const dateCases[] = {
          test.savePlain(name, "mine, later");
      },
      "mine, later"},
+    {"another device's new text has the old date, the client dates by arrival, and the file is deleted here",
+     [](auto& test, auto const& name) {
+         test.fetchContainer(name, "new", test.begin(), test.begin() + 50);
+         fs::remove(test.plainFile(name));
+     },
+     "new"},
     {"a large file has grown beside a date that lay ahead",
      [](auto& test, auto const& name) {
          std::string const large(6'000'000, 'x');
