@@ -42,6 +42,7 @@ bool mayHelpToWait(boost::system::error_code const& error)
     case EROFS:
     case EACCES:
     case EPERM:
+    case EFBIG:
     // Many disks made for other systems take no colons and question marks, and some answer that there is no such file.
     case EINVAL:
     case ENOENT:
