@@ -100,7 +100,7 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             removeReadOnlyAttribute(destination, there, S_IRUSR | S_IWUSR);
             removeReadOnlyAttribute(source, origin.version(), S_IRUSR);
             if (liesIn(to.folder, destination))
-                StepJournal(stateFiles.steps()).noteCopy(destination);
+                StepJournal(stateFiles.steps()).noteCopy(destination, origin.checkSum());
             if (!copyHandler->copyFile(source, destination)) {
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
                 return std::nullopt;

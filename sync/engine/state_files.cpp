@@ -85,7 +85,7 @@ void replaySteps(PairParts& pair)
 // The lists don't know what the last run copied before it was ended.
 void recordNotedCopies(PairParts& pair)
 {
-    for (std::wstring const& copy : StepJournal::readCopies(pair.stateFiles.steps())) {
+    for (auto const& [copy, checkSum] : StepJournal::readCopies(pair.stateFiles.steps())) {
         Tree& to = pair.treeOf(copy);
         Tree& from = to.isEncrypted ? pair.source : pair.dest;
         if (!liesIn(to.folder, copy)) // the pair has had another folder
@@ -100,6 +100,12 @@ void recordNotedCopies(PairParts& pair)
         if (original.isCopiedTo(copy, now, *pair.copyHandler)) {
             from.states[original.path()] = original.stateEntry();
             to.setState(copy, original, *pair.copyHandler);
+            continue;
+        }
+        // Still what it was made as: the user has only gone on with the original.
+        if (checkSum && checkSum == pair.copyHandler->checkSumOf(copy)) {
+            to.states[copy] = CopyOrigin(to, copy).stateEntry();
+            from.states[original.path()] = {};
             continue;
         }
         // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place.

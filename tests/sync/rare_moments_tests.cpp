@@ -458,6 +458,23 @@ TEST_F(RareMoments, ASaveOverACopyThatNobodyHasWrittenDown)
     expectTexts({"from another device", "from the user", "from the user, too"});
 }
 
+// Nobody else has had a hand in it, so there is nothing to keep beside it.
+TEST_F(RareMoments, ASaveOfAFileWhoseCopyNobodyHasWrittenDown)
+{
+    savePlain("a", "text");
+    cycle();
+    ++now;
+    savePlain("a", "newer");
+    struct Killed {};
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    ++now;
+    savePlain("a", "newest");
+    start();
+    cycle();
+    expectAgreement({{"a", "newest"}});
+}
+
 // The cloud client has put another device's container in place of that copy.
 TEST_F(RareMoments, AContainerInPlaceOfOneThatNobodyHasWrittenDown)
 {
