@@ -133,6 +133,12 @@ void forgetWhatOneListKnows(PairParts& pair)
     forgetIn(pair.dest, pair.source);
 }
 
+// A program may have given a changed file its old date back. Large files would have to be read to their ends.
+bool hasOtherText(CopyOrigin const& plain, std::wstring const& container, ISyncCopyHandler& handler)
+{
+    return plain.checkSum() && handler.checkSumOf(container).value_or(*plain.checkSum()) != *plain.checkSum();
+}
+
 // Records the files and folders of the first folder in the queue that are alike on both sides, and queues its folders.
 void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
 {
@@ -157,7 +163,8 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
             continue;
         CopyOrigin const original(source, path);
         if (!isFolder && (original.version() != entry->version || original.isSavedSince() ||
-                          !original.isCopiedTo(counterpart, other, *pair.copyHandler)))
+                          !original.isCopiedTo(counterpart, other, *pair.copyHandler) ||
+                          hasOtherText(original, counterpart, *pair.copyHandler)))
             continue;
         source.states[path] = original.stateEntry();
         dest.setState(counterpart, original, *pair.copyHandler);
