@@ -181,7 +181,7 @@ TEST_F(ContainerTest, WhatADiskHasNoRoomForIsNotMadeInVain)
 
     // Room for all of it is enough, however far the last attempt had come.
     constexpr int roomForFilm = 520;
-    for (int call = 1; call < 40; ++call) {
+    for (int call = 1; call < 120; call += 3) {
         KilledProcess::freeBlocks.reset();
         KilledProcess::failAt(call, ENOSPC);
         errorOf(inside / "film", outside / "film");

@@ -91,6 +91,9 @@ DateCase const dateCases[] = {
      "mine, later"},
     {"another device's new text has the old date, the client dates by arrival, and the file is deleted here",
      [](auto& test, auto const& name) {
+         // Nobody else has this text, or the deletion would look like a renaming.
+         test.savePlain(name, "old, too");
+         test.pair->syncCycle();
          test.fetchContainer(name, "new", test.begin(), test.begin() + 50);
          fs::remove(test.plainFile(name));
      },
