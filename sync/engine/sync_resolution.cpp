@@ -162,7 +162,7 @@ private:
         std::wstring const target =
             to.pathFor(keyBelow(from.folder, change.fullPath, change.isFolder), change.isFolder);
         if (!change.isFolder && !carryKeptVersions(from, change.fullPath, to))
-            return true;
+            return false;
         if (!change.deletion)
             return copy(from, change, to, target);
         if (from.isBack(change))
