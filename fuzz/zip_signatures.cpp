@@ -1,9 +1,9 @@
 // What an archive says of its signature: the size of its extra data, these, and the records behind the directory.
 
 #include "archive/archive_context.h"
+#include "foundation/values/byte_order.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/central_extra_data.h"
-#include "zip/records/little_endian.h"
 #include "zip/signature/signature_engine.h"
 
 #include <Brimcore/archive/archive_factories.h>

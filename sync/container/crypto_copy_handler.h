@@ -118,16 +118,18 @@ public:
 private:
     std::wstring folderKey(std::wstring const& folder) const;
     std::string assetOfFile(std::wstring const& path) const;
-    // Of the deepest folder above the path that has one, or empty.
+    // The asset of the deepest folder above the path that has one, or empty.
     std::string assetOfFolders(std::wstring const& path) const;
     bool askForKey(std::string const& reference, SecretString& key);
     // Asks the host, too, when there is an asset to ask for.
     ArchiveAccess findAccess(OpenContainer& container);
     bool findKey(std::string const& asset, SecretString& key);
-    // Another participant has saved it under a key that the host doesn't know either, so nobody here can have read it.
+    // Whether another participant has saved the container under a key that the host doesn't know either. Then nobody
+    // here can have read it.
     bool isLocked(boost::filesystem::path const& container);
 
-    // Once, while it stays like that: the engine tries again in every cycle.
+    // Logs that a container can't be read, and only once while it stays like that: the engine tries again in every
+    // cycle.
     void reportUnreadable(boost::filesystem::path const& container, std::string const& reason);
 
     DiskRefusals refusals;

@@ -80,7 +80,7 @@ void readEntry(wchar_t const* archive, wchar_t const* name, char** out)
     *out = static_cast<char*>(std::memcpy(copy, text.data(), text.size()));
 }
 
-// Null stays null.
+// An argument of the narrow functions for the wide ones, which know a missing text by its null pointer.
 struct WideText {
     explicit WideText(char const* text) : text_(text ? wideFromNative(text) : std::wstring()), isNull_(!text) {}
     operator wchar_t const*() const { return isNull_ ? nullptr : text_.c_str(); }

@@ -17,7 +17,7 @@ class FirstFailure : public ZuCounted<ZuProgressListener> {
 public:
     explicit FirstFailure(std::initializer_list<ZU_PROGRESS> kinds) : kinds_(kinds) {}
 
-    // Of the first failure among the reports of these kinds, or 0.
+    // The status of the first failure among the reports of these kinds, or 0.
     unsigned int status() const { return status_; }
     void forget() { status_ = 0; }
 
@@ -52,7 +52,7 @@ struct OneFileJob {
 
     // Answers the number of bytes. A target that has no room ends it.
     unsigned long long extract(ZuExtractArchive& archive, ZuArchiveItem* item, ZuStream* target) const;
-    // Of an entry that isn't encrypted.
+    // Answers the text of an entry that isn't encrypted.
     std::string readEntry(ZuExtractArchive& archive, wchar_t const* name) const;
 
     ZuPtr<ZuSession> const session;

@@ -60,7 +60,7 @@ int CryptoSyncCopyHandler::changeAssetKey(std::wstring const& folder, std::strin
         return !assets.empty() && assets.back() == reference;
     };
     int changed = 0;
-    // All of them first: each changed container is a new entry of its folder.
+    // The containers are listed before the first one changes: each changed one is a new entry of its folder.
     for (std::string const& container : containersBelow(nativeFromWide(absolutePath(folder)))) {
         ProcessExit::interruptionPoint();
         try {
@@ -109,7 +109,7 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
         std::string const wrapped = encryptArchivePassword(password, key);
         if (wrapped.empty())
             continue;
-        // Not put: a full stop in the reference would make nested members.
+        // put() would take a full stop in the reference for the path of a nested member.
         boost::property_tree::ptree asset;
         asset.push_back({reference, boost::property_tree::ptree(wrapped)});
         list.push_back({"", asset});

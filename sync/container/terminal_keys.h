@@ -17,8 +17,8 @@ public:
     TerminalKeys(TerminalKeys const&) = delete;
     TerminalKeys& operator=(TerminalKeys const&) = delete;
 
-    // Whatever the terminal sends for the three keys above. Escape, too, when it is gone, at Ctrl+C and after a minute
-    // without a key.
+    // Answers the next key; for the three above, terminals send several codes. It is Escape, too, when the terminal is
+    // gone, at Ctrl+C and after a minute without a key.
     char next();
 
 private:

@@ -63,7 +63,7 @@ private:
     bool isOpen_ = false;
 };
 
-// Of the names and sizes in it: whatever is added, removed or renamed changes it.
+// Covers the names and sizes in the folder: whatever is added, removed or renamed changes the hash.
 std::wstring hashOfListing(std::string const& folder, std::time_t time)
 {
     std::wstring text = std::to_wstring(time);

@@ -57,7 +57,7 @@ struct PairParts {
     bool mayReplace(std::wstring const& path, ItemVersion const& now) const;
     Deletion doDelete(std::wstring const& path, bool isFolder);
     bool renameHandler(std::wstring const& from, std::wstring const& to);
-    // Of two changes in one second: whether the texts differ. If not, both are recorded.
+    // Whether two changes of one second are a conflict, because their texts differ. If not, both are recorded.
     bool isFileConflictCopy(SyncObject const& so1, SyncObject const& so2);
 };
 

@@ -17,7 +17,7 @@ public:
         std::wstring name; // full path
     };
 
-    // Of several items with one hash the last one counts. Those that nothing tells apart are left out.
+    // When several items have one hash, the last one counts. Those that nothing tells apart are left out.
     void putRenameHashAdd(std::wstring const& hash, std::wstring const& path) { put(added_, hash, path); }
     void putRenameHashDel(std::wstring const& hash, std::wstring const& path) { put(deleted_, hash, path); }
 

@@ -21,7 +21,7 @@ struct ItemVersion {
     ItemKind kind = ItemKind::none;
     timespec time{};
     std::uintmax_t size = 0;
-    // These two tell that as well. But many things change them that leave the content as it is.
+    // These two change whenever somebody saves, too, but also with many things that leave the content as it is.
     std::uint64_t inode = 0; // 0 when it tells nothing
     timespec statusTime{};
     unsigned int rights = 0;

@@ -26,7 +26,7 @@ constexpr int refusals[] = {ENOSPC, EDQUOT, EROFS, EACCES, EPERM};
 bool hasNoRoom(boost::filesystem::path const& folder, std::uintmax_t size)
 {
     struct statvfs disk;
-    // Some disks don't tell.
+    // Some disks don't tell how much room they have.
     if (statvfs(folder.c_str(), &disk) != 0 || disk.f_blocks == 0)
         return false;
     // The last blocks are for the administrator.

@@ -12,7 +12,7 @@ public:
     static constexpr unsigned int MaxHashReadSize() { return 5'120'000; }
 
     static std::wstring GetHashFromData(void const* data, unsigned long size);
-    // Of the characters as they lie in memory, four bytes each.
+    // Covers the characters as they lie in memory, four bytes each.
     static std::wstring GetHashFromString(std::wstring const& text);
     // Throws when the file can't be read.
     static std::wstring GetHashFromFile(std::string const& path);

@@ -9,7 +9,7 @@
 namespace Daxel {
 
 inline constexpr std::wstring_view containerExtension = L".daxel";
-// Of a second version beside the first. Each tree gives it another name, so it has no counterpart.
+// Marks a second version beside the first. Each tree gives it another name, so it has no counterpart.
 inline constexpr std::wstring_view conflictExtension = L".daxel_conflict";
 
 // Below the current directory when it's relative. Nothing else is resolved.

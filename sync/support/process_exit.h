@@ -32,7 +32,8 @@ bool hasBegun();
 // Whether this thread has work that it must leave.
 bool endsWork();
 
-// Throws boost::thread_interrupted then, and also when somebody has interrupted a Boost thread.
+// Throws boost::thread_interrupted when this thread has work that it must leave, or when somebody has interrupted a
+// Boost thread.
 void interruptionPoint();
 
 } // namespace Daxel::ProcessExit

@@ -1,4 +1,4 @@
-#include "archive/cancelling_listener.h"
+#include "helpers/cancelling_listener.h"
 #include "helpers/full_disk.h"
 #include "helpers/open_file_limit.h"
 #include "helpers/stream_helpers.h"
@@ -471,7 +471,8 @@ TEST_F(AddingFiles, CancellingLeavesWhatWasThere)
             if (!before.empty())
                 writeFile(archive, before);
             ZuPtr<ZuArchiveContext> const context = newContext();
-            ZuPtr<CancellingListener> const cancelling = makeObject<CancellingListener>(at);
+            ZuPtr<CancellingListener> const cancelling =
+                makeObject<CancellingListener>(at, CancellingListener::insists);
             context->addProgressListener(cancelling);
             ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
             try {

@@ -89,7 +89,7 @@ ZuPtr<ZuStream> unwrap(ZuSession*, ZuStream* stream)
 
 bool const registered = registerArchiveFormat({
     .types = {static_cast<ZU_ARCHIVE_TYPE>(wrapperType)},
-    .createWriter = [](ZU_ARCHIVE_TYPE, unsigned int) -> ZuPtr<CreateArchive> { return makeObject<Wrapper>(); },
+    .createWriter = [](ZU_ARCHIVE_TYPE) -> ZuPtr<CreateArchive> { return makeObject<Wrapper>(); },
     .unwrap = unwrap,
 });
 

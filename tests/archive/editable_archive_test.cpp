@@ -1,5 +1,5 @@
-#include "archive/cancelling_listener.h"
 #include "archive/hostile_zip.h"
+#include "helpers/cancelling_listener.h"
 #include "zip/zip_fixture.h"
 
 #include <Brimcore/archive/filter_listener.h>
@@ -41,40 +41,6 @@ std::vector<std::string> namesOf(std::vector<std::string> const& entries)
         names.push_back(entry.substr(0, entry.find(' ')));
     return names;
 }
-
-// Cancels at one of the reports, counted from 0, and keeps the results that were told.
-class Reports : public ZuCounted<ZuProgressListener> {
-public:
-    static constexpr unsigned int never = ~0U;
-    explicit Reports(unsigned int cancelAt = never) : cancelAt_(cancelAt) {}
-
-    std::vector<std::pair<ZU_PROGRESS, unsigned int>> failures;
-    unsigned int count = 0;
-
-    void* getInterface(unsigned int) override { return nullptr; }
-    unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
-                               unsigned long long) override
-    {
-        return answer();
-    }
-    unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
-                          unsigned long long) override
-    {
-        return answer();
-    }
-    unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
-                             unsigned int result) override
-    {
-        if (result != 0)
-            failures.emplace_back(kind, result);
-        return answer();
-    }
-
-private:
-    unsigned int answer() { return count++ == cancelAt_ ? ZuStatus::cancelled : 0; }
-
-    unsigned int cancelAt_;
-};
 
 template <class Action>
 unsigned int statusOf(Action const& action)
@@ -220,14 +186,14 @@ TEST_F(EditableArchive, CancelledSaveLeavesTheOldArchive)
             ZuPtr<ZuArchiveContext> const context = newContext();
             ZuPtr<ZuDelayArchive> const edited = open(context);
             ASSERT_TRUE(addFile(edited, context, "data", adding()));
-            ZuPtr<Reports> const reports = makeObject<Reports>(at);
+            ZuPtr<CancellingListener> const reports = makeObject<CancellingListener>(at);
             context->addProgressListener(reports);
             unsigned int const status = statusOf([&] { save(edited, context, options); });
             EXPECT_EQ(filesBeside(), (std::vector<std::string>{"data", "test.zip"})) << at;
             EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path())) << at;
             if (status == 0) {
                 EXPECT_EQ(readAll(newContext()), changed) << at;
-                if (at >= reports->count)
+                if (!reports->hasAsked())
                     break;
                 writeFile(archive, before);
                 continue;
@@ -278,7 +244,7 @@ TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
         makeZip(archive, entries);
         std::string const before = readFile(archive);
         ZuPtr<ZuArchiveContext> const context = newContext();
-        ZuPtr<Reports> const reports = makeObject<Reports>();
+        ZuPtr<CancellingListener> const reports = makeObject<CancellingListener>();
         context->addProgressListener(reports);
         ZuPtr<ZuDelayArchive> const edited = open(context);
         EXPECT_EQ(std::ranges::count(reports->failures, std::pair(ZU_PROGRESS_NAME_CHANGED, ZuStatus::invalidTarget)),
@@ -337,7 +303,7 @@ TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
     for (char const* const name : {"moved/one", "moved/two", "kept", "vanished", "deleted"})
         writeFile(folder / name, name);
     ZuPtr<ZuArchiveContext> const context = newContext();
-    ZuPtr<Reports> const reports = makeObject<Reports>();
+    ZuPtr<CancellingListener> const reports = makeObject<CancellingListener>();
     context->addProgressListener(reports);
     ZuPtr<ZuDelayArchive> const edited = open(context);
     ZuPtr<ZuItemOptions> const options = adding();
@@ -360,7 +326,7 @@ TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
 TEST_F(EditableArchive, LeavesSourcesThatChangedSinceTheyWereRead)
 {
     // Somebody goes on writing while the rest is saved.
-    struct Writer : Reports {
+    struct Writer : CancellingListener {
         std::filesystem::path file;
         unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem* item, ZU_PROGRESS kind, wchar_t const*,
                                  unsigned int) override
@@ -390,7 +356,7 @@ TEST_F(EditableArchive, LeavesSourcesThatChangedSinceTheyWereRead)
 TEST_F(EditableArchive, LeavesSourcesWhenTheNewArchiveIsGone)
 {
     // As when the disk is unplugged.
-    struct Remover : Reports {
+    struct Remover : CancellingListener {
         std::filesystem::path file;
         unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
                                    unsigned long long) override
@@ -633,11 +599,11 @@ TEST_F(EditableArchive, FailedCopyLeavesTheFileThatStoodThere)
         std::wstring const path = wide(folder / name);
         return statusOf([&] { edited->save(context, path.c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE); });
     };
-    context->addProgressListener(makeObject<Reports>(1));
+    context->addProgressListener(makeObject<CancellingListener>(1));
     EXPECT_EQ(saveTo("other.zip"), ZuStatus::cancelled);
     EXPECT_EQ(readFile(folder / "other.zip"), other);
     context->removeProgressListeners();
-    context->addProgressListener(makeObject<Reports>(1));
+    context->addProgressListener(makeObject<CancellingListener>(1));
     EXPECT_EQ(saveTo("third.zip"), ZuStatus::cancelled);
     EXPECT_EQ(filesBeside(), (std::vector<std::string>{"other.zip", "test.zip"}));
     context->removeProgressListeners();
@@ -786,7 +752,7 @@ TEST_F(EditableArchive, EncryptsInEverySaveWhatItWasAskedTo)
 // Without the old password an entry is copied as it is. Cancelled there, the next save still has to encrypt it anew.
 TEST_F(EditableArchive, EncryptsAnewAfterACancelledSave)
 {
-    struct CancelsCopies : Reports {
+    struct CancelsCopies : CancellingListener {
         unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
                                    unsigned long long) override
         {
@@ -1161,6 +1127,20 @@ TEST_F(ThreadedSave, HoldsEveryFile)
     }
 }
 
+TEST_F(ThreadedSave, HoldsEveryFileInAWrapper)
+{
+    constexpr auto zipInGzip = static_cast<ZU_ARCHIVE_TYPE>(ZU_ARCHIVE_GZIP << 8 | ZU_ARCHIVE_ZIP);
+
+    ASSERT_TRUE(addFile(edited, context, "new", adding()));
+    {
+        ZuPtr<ZuStream> const copy = zuCreateFileStream(wide(folder / "copy.gz").c_str(), ZuFileAccess::readWrite, 0,
+                                                        ZuFileDisposition::createAlways, nullptr, nullptr, 0);
+        edited->saveCopyStream(context, copy, zipInGzip, nullptr, nullptr, ZU_SORT_NONE);
+    }
+    std::filesystem::rename(folder / "copy.gz", archive);
+    EXPECT_EQ(difference(readAll(newContext(), zipInGzip), files), "");
+}
+
 // Their old entries come from the archive that other entries are copied from at the same time.
 TEST_F(ThreadedSave, KeepsTheEntriesOfFilesThatAreGone)
 {
@@ -1189,7 +1169,7 @@ TEST_F(ThreadedSave, CancelledAtAnyMomentLeavesAWholeArchive)
         edited = open(context);
         edited->setArchiveFlags(edited->getArchiveFlags() | ZuArchiveFlag::threaded);
         ASSERT_TRUE(addFile(edited, context, "new", adding()));
-        context->addProgressListener(makeObject<CancellingListener>(at));
+        context->addProgressListener(makeObject<CancellingListener>(at, CancellingListener::insists));
         // Not every report can stop it.
         if (statusOf([&] { save(edited, context); }) == 0) {
             EXPECT_TRUE(readAll(newContext()) == files) << at;

@@ -1,7 +1,7 @@
-#include "archive/cancelling_listener.h"
 #include "archive/extract/extract_archive_file.h"
 #include "archive/hostile_zip.h"
 #include "archive/memory_archive.h"
+#include "helpers/cancelling_listener.h"
 #include "helpers/full_disk.h"
 #include "helpers/stream_helpers.h"
 #include "helpers/without_root.h"
@@ -806,7 +806,6 @@ TEST_F(Extraction, LineEndsBecomeThoseOfTheReader)
 TEST_F(Extraction, CancelsFrontToBackAtTheFirstAnswer)
 {
     struct CancelsData : CancellingListener {
-        CancelsData() : CancellingListener(~0U) {}
         int openSets = 0;
         unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
                                    unsigned long long) override
@@ -855,7 +854,8 @@ TEST_F(Extraction, CancellingLeavesWholeFiles)
             fs::create_directory(target);
             writeFile(target / "large", "old");
             ZuPtr<ZuArchiveContext> const context = newContext();
-            ZuPtr<CancellingListener> const cancelling = makeObject<CancellingListener>(at);
+            ZuPtr<CancellingListener> const cancelling =
+                makeObject<CancellingListener>(at, CancellingListener::insists);
             context->addProgressListener(cancelling);
             unsigned int status = 0;
             try {

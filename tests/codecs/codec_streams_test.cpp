@@ -19,7 +19,7 @@ struct Codec {
     char const* name;
     ZU_COMPRESS_METHOD method;
     unsigned short options;
-    // Of data that end too early, and of data that are no such data.
+    // The statuses for data that end too early, and for data that are no such data.
     unsigned int cutStatus, damagedStatus;
 
     unsigned short level() const { return method == ZU_METHOD_KVD_IMPLODE ? 4096 : 0; }

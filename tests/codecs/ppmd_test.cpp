@@ -61,7 +61,7 @@ std::string extract(std::string const& compressed)
     return extract(ZuPtr<TestStream>(new TestStream(compressed)));
 }
 
-// Of the only entry in a ZIP archive.
+// The data of the only entry in a ZIP archive.
 std::string entryData(std::string const& archive)
 {
     auto const number = [&](std::size_t at, std::size_t size) {

@@ -87,7 +87,7 @@ protected:
 
     std::wstring search(unsigned int kind, wchar_t const* value)
     {
-        // Of several certificates the one that stays valid longest.
+        // Asks for the certificate that stays valid longest, where there are several.
         constexpr unsigned int latest = 6;
         auto const found = client->search(L"dc=example", 2, kind, const_cast<wchar_t*>(value), latest);
         std::wstring names;

@@ -58,7 +58,7 @@ TEST_F(BinHexFiles, ThatAreDamagedAreNotExtracted)
         EXPECT_TRUE(extract("file.hqx", ZU_ARCHIVE_BINHEX).empty());
         EXPECT_EQ(log->failures["name"], ZuStatus::wrongCheckValue);
     }
-    // Of the header.
+    // A header with a wrong checksum, or cut short, makes the file no archive.
     changed = whole;
     changed[changed.find("\n:") + 5] ^= 1;
     for (std::string const& data : {changed, std::string("no mark"), whole.substr(0, whole.find("\n:") + 10)}) {

@@ -1,7 +1,7 @@
-#include "archive/cancelling_listener.h"
 #include "formats/gzip/gzip_archive_item.h"
 #include "formats/gzip/gzip_content_stream.h"
 #include "formats/packed_files.h"
+#include "helpers/cancelling_listener.h"
 #include "helpers/test_stream.h"
 
 #include <thread>
@@ -219,7 +219,8 @@ TEST_F(GZipFiles, StopWheneverSomebodyAsks)
         unasked = 0;
         for (bool const writes : {false, true}) {
             ZuPtr<ZuArchiveContext> const context = newContext();
-            ZuPtr<CancellingListener> const listener = makeObject<CancellingListener>(reports);
+            ZuPtr<CancellingListener> const listener =
+                makeObject<CancellingListener>(reports, CancellingListener::insists);
             context->addProgressListener(listener);
             unsigned int const status = statusOf([&] {
                 if (writes) {

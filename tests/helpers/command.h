@@ -8,7 +8,7 @@
 #include <string>
 
 struct CommandResult {
-    // Of the shell: 0 is success.
+    // The exit status of the shell: 0 is success.
     int status;
     // What the program wrote to both of its outputs.
     std::string output;

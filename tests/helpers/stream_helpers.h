@@ -27,7 +27,7 @@ inline std::string numberedText(std::size_t size)
     return text;
 }
 
-// Of the exception that the call throws; 0 when there is none.
+// The status of the exception that the call throws; 0 when there is none.
 template <class Call>
 unsigned int statusOf(Call call)
 {

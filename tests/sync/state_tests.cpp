@@ -67,7 +67,7 @@ TEST_F(State, SurvivesARestart)
     fs::remove(inside / "b");
     start();
     handler->duringCopy = [](boost::filesystem::path const& source) {
-        EXPECT_EQ(source.native().find("/a"), source.native().npos) << source;
+        EXPECT_FALSE(source.filename().native().starts_with('a')) << source;
         return true;
     };
     cycle();

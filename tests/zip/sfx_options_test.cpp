@@ -112,7 +112,7 @@ TEST_F(ZipTest, ArchivesBehindAProgramCarryItsSettings)
                 EXPECT_EQ(test.status, 0) << test.output;
             }
             EXPECT_EQ(difference(readAll(context), {{"file", "content"}}), "");
-            // Of the program and its settings, as a rewritten archive takes them over.
+            // A rewritten archive takes over the program and its settings.
             ZuPtr<ZuDelayArchive> const edited =
                 zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
             edited->renameItem(context, edited->findItem(L"file", ZuItemFlag::file), nullptr, L"renamed");

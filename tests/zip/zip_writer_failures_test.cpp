@@ -1,3 +1,4 @@
+#include "helpers/cancelling_listener.h"
 #include "helpers/test_stream.h"
 #include "zip/zip_fixture.h"
 
@@ -5,42 +6,6 @@
 #include <sys/resource.h>
 
 namespace {
-
-// Cancels at one of all the reports that come.
-class Canceller : public ZuCounted<ZuProgressListener> {
-public:
-    explicit Canceller(unsigned int at) : left_(at) {}
-
-    bool wasAsked() const { return asked_; }
-
-    void* getInterface(unsigned int) override { return nullptr; }
-    unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
-                               unsigned long long) override
-    {
-        return answer();
-    }
-    unsigned int progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned long long,
-                          unsigned long long) override
-    {
-        return answer();
-    }
-    unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*, unsigned int) override
-    {
-        return answer();
-    }
-
-private:
-    unsigned int answer()
-    {
-        if (left_-- != 0)
-            return 0;
-        asked_ = true;
-        return ZuStatus::cancelled;
-    }
-
-    unsigned int left_;
-    bool asked_ = false;
-};
 
 // A disk that can't take one write, and can again.
 class FailingOnce : public TestStream {
@@ -127,10 +92,10 @@ TEST_P(InterruptedWriter, LeavesAllOrNothingWhereverItIsCancelled)
     for (unsigned int at = 0;; ++at) {
         SCOPED_TRACE(at);
         ZuPtr<ZuArchiveContext> const context = newContext();
-        ZuPtr<Canceller> const canceller = makeObject<Canceller>(at);
+        ZuPtr<CancellingListener> const canceller = makeObject<CancellingListener>(at);
         context->addProgressListener(canceller);
         leavesAllOrNothing(context);
-        if (!canceller->wasAsked() || HasFailure())
+        if (!canceller->hasAsked() || HasFailure())
             break;
     }
 }

@@ -130,7 +130,7 @@ ZuPtr<ZuObject> ArchiveContext::getArchiveObject(ZuArchiveRootFolder* root, wcha
 
 ZuPtr<ZuObject> ArchiveContext::setArchiveObject(ZuArchiveRootFolder* root, wchar_t const* name, ZuObject* object)
 {
-    // Destroyed without the lock.
+    // What this holds is closed when the lock is gone, so that nobody waits for it.
     decltype(archiveObjects_)::node_type unused;
     std::lock_guard const lock(mutex_);
     auto const archive = object ? archiveObjects_.try_emplace(root).first : archiveObjects_.find(root);

@@ -11,7 +11,8 @@ struct ArchiveParts {
     ZuObject* itemOptions;
     ZuObject* session;
     ArchiveRootFolder* rootFolder;
-    // Asked for what nobody else knows. Only then is it looked at: a failure on another thread may be closing it.
+    // The stream is asked for what nobody else knows. Only then is it looked at: a failure on another thread may be
+    // closing it.
     ZuPtr<ZuStream> const& stream;
 
     template <class... Interfaces, class Archive>

@@ -114,6 +114,12 @@ protected:
 
 private:
     bool isOutput(ZuExtraStat::Info const& file) const;
+    ZuPtr<ZuStream> openSpecialSource(ZuArchiveContext* context, ZuStat& stat, wchar_t const* path,
+                                      ZuItemOptions* options);
+    // Adds a further name of a file that the archive has already; false when it hasn't.
+    bool addHardLink(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuItemOptions* options,
+                     ZuExtraStat::Info const& file, ZuArchiveItem** item);
+    void rememberForHardLinks(ZuExtraStat::Info const& file, ZuArchiveItem& item);
     void finishFile(FileStream& file, ZuStat const& stat);
 
     ZuArchiveItem* copyHardLink(ZuArchiveContext* context, ZuExtractArchive* source, ZuArchiveItem* link,

@@ -13,7 +13,7 @@
 
 class ArchiveOptions;
 
-// Of an alternate stream, which an item lists under the interface ZuItemCollection.
+// Offered by an alternate stream, which an item lists under the interface ZuItemCollection.
 class AlternateStreamItem {
 public:
     virtual unsigned int getStreamKind() = 0;
@@ -23,7 +23,8 @@ protected:
     ~AlternateStreamItem() = default;
 };
 
-// Of an item: the 32 bytes that another system's file manager keeps for a file. Empty when there are none.
+// Offered by an item that may hold the 32 bytes in which another system's file manager keeps what it knows of a file.
+// The answer is empty when there are none.
 class FinderInformation {
 public:
     virtual std::vector<unsigned char> getFinderInformation() = 0;
@@ -32,7 +33,7 @@ protected:
     ~FinderInformation() = default;
 };
 
-// Of an item that may carry signatures; it lists them under the interface ZuSignatureList.
+// Offered by an item that may carry signatures; it lists them under the interface ZuSignatureList.
 class SignedItem {
 public:
     // Without a certificate: whether anybody signed with that digest.
@@ -42,7 +43,7 @@ protected:
     ~SignedItem() = default;
 };
 
-// Of a reader: what belongs to the archive's directory, and goes on in the archive that takes its place.
+// Offered by a reader: what belongs to the archive's directory, and goes on in the archive that takes its place.
 class DirectoryProperties {
 public:
     // ZU_ENCRYPT_NONE when everybody may read the names.
@@ -55,7 +56,7 @@ protected:
     ~DirectoryProperties() = default;
 };
 
-// Of a writer, for those fields.
+// Offered by a writer that takes over the extra fields which getCentralExtraFields answers.
 class TakesCentralExtraData {
 public:
     virtual void setCentralExtraData(unsigned char const* data, unsigned int size) = 0;
@@ -64,7 +65,7 @@ protected:
     ~TakesCentralExtraData() = default;
 };
 
-// Of a reader that may copy an archive which is slow to go back in.
+// Offered by a reader that may copy an archive which is slow to go back in.
 class KeepsCopies {
 public:
     // For an archive in something that checks its data at their end: a copy of changed data would outlast the check.
@@ -74,7 +75,7 @@ protected:
     ~KeepsCopies() = default;
 };
 
-// Of a reader whose directory may be encrypted for certificates.
+// Offered by a reader whose directory may be encrypted for certificates.
 class DirectoryRecipients {
 public:
     // Null when the directory opens without a certificate.
@@ -84,7 +85,7 @@ protected:
     ~DirectoryRecipients() = default;
 };
 
-// Of a writer, for certificates that go into the archive; id is that of the extra field that holds them.
+// Offered by a writer that can put certificates into the archive; id is that of the extra field that holds them.
 class TakesCertificates {
 public:
     virtual void setCertificateStore(unsigned short id, ZuCertificateStore* store) = 0;
@@ -93,7 +94,7 @@ protected:
     ~TakesCertificates() = default;
 };
 
-// Of a reader whose archive may be signed as a whole.
+// Offered by a reader whose archive may be signed as a whole.
 class SignatureReport {
 public:
     // Tells the listeners whether it is genuine; nothing when nobody signed it.
@@ -105,7 +106,7 @@ protected:
     ~SignatureReport() = default;
 };
 
-// Of the output stream of an archive in several files.
+// Offered by the output stream of an archive in several files.
 class SegmentFiles {
 public:
     // Closes the finished segments; without reopen the answer is empty.

@@ -1,3 +1,5 @@
+#include "foundation/values/byte_order.h"
+
 #include <Brimcore/codecs/compress_method.h>
 
 #include <algorithm>
@@ -138,9 +140,8 @@ unsigned int ZuCompressMethod::load(void const* data, unsigned int size, unsigne
     if (size < savedSize)
         throw ZuException(ZuStatus::invalidArgument);
     auto const* const bytes = static_cast<unsigned char const*>(data);
-    auto const word = [&](int at) -> unsigned short { return bytes[at] | bytes[at + 1] << 8; };
-    unsigned short level = word(2);
-    unsigned short options = word(4);
+    auto level = loadLittleEndian<unsigned short>(bytes + 2);
+    auto options = loadLittleEndian<unsigned short>(bytes + 4);
 
     setMethodID(static_cast<ZU_COMPRESS_METHOD>(bytes[0]));
     // save writes the packed level, other writers the arguments of setMethod.

@@ -19,7 +19,7 @@ class HuffmanBlocks {
 public:
     struct Distances {
         unsigned symbolCount;
-        // Of the number of their codes.
+        // How many bits tell the number of the codes for distances.
         unsigned countBits;
         unsigned furthest;
     };
@@ -37,7 +37,7 @@ private:
 
     void startBlock();
     void readCodeLengths();
-    // Of the codes that follow; 0 when the block needs none, because it has only one symbol.
+    // Answers how many codes follow; 0 when the block needs none, because it has only one symbol.
     template <class Table>
     unsigned readCount(Table& table, unsigned symbolCount, unsigned countBits);
     template <class Table>

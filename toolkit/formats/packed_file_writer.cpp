@@ -126,7 +126,7 @@ unsigned int PackedFileWriter::abort(ZuArchiveContext*)
 {
     releaseEncoder();
     unsigned int const result = deleteArchive();
-    // What is left of it elsewhere than in a file isn't written on, either.
+    // Into a pipe or a stream of the caller's, too, nothing more is written.
     stream_ = nullptr;
     return result;
 }

@@ -18,7 +18,7 @@ public:
     ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
 
 protected:
-    // Of the uncompressed data, where the format stores one.
+    // The checksum is that of the uncompressed data; ZU_HASH_NONE for formats that store none.
     explicit PackedFileWriter(ZU_HASH_ALG checkSum) : checkSum_(checkSum) {}
 
     virtual ZuPtr<ZuCompressStream> newEncoder(unsigned short level) = 0;

@@ -4,7 +4,7 @@
 
 namespace {
 
-ZuPtr<CreateArchive> createWriter(ZU_ARCHIVE_TYPE, unsigned int)
+ZuPtr<CreateArchive> createWriter(ZU_ARCHIVE_TYPE)
 {
     return PGPCreateArchive::create();
 }
@@ -15,10 +15,14 @@ ZuPtr<ExtractArchive> createReader(ZU_ARCHIVE_TYPE)
 }
 
 bool const registered = registerArchiveFormat({
-    // The reader finds out by itself whether a message holds a TAR archive.
-    .types = {ZU_ARCHIVE_OPENPGP, ZU_ARCHIVE_TAR_OPENPGP},
+    .types = {ZU_ARCHIVE_OPENPGP},
     .createWriter = createWriter,
     .createReader = createReader,
+    .typeForSeveral = ZU_ARCHIVE_TAR_OPENPGP,
+    .encryption = ArchiveEncryption::everything,
 });
+
+// The reader finds out by itself whether a message holds a TAR archive.
+bool const tarRegistered = registerArchiveFormat({.types = {ZU_ARCHIVE_TAR_OPENPGP}, .createReader = createReader});
 
 } // namespace

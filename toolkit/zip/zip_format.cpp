@@ -74,13 +74,16 @@ ZuPtr<ZuStream> openSegments(SegmentRequest const& request)
 
 bool const registered = registerArchiveFormat({
     .types = {ZU_ARCHIVE_ZIP},
-    .createWriter = [](ZU_ARCHIVE_TYPE, unsigned int archiveFlags) -> ZuPtr<CreateArchive> {
-        if (archiveFlags & ZuArchiveFlag::threaded)
-            return ZipCreateArchiveMT::create();
-        return ZipCreateArchive::create();
-    },
+    .createWriter = [](ZU_ARCHIVE_TYPE) -> ZuPtr<CreateArchive> { return ZipCreateArchive::create(); },
+    .createThreadedWriter = [](ZU_ARCHIVE_TYPE) -> ZuPtr<CreateArchive> { return ZipCreateArchiveMT::create(); },
     .createReader = [](ZU_ARCHIVE_TYPE) -> ZuPtr<ExtractArchive> { return ZipExtractArchive::create(); },
     .openSegments = openSegments,
+    .fewestItems = 0,
+    .usualMethod = ZU_METHOD_DEFLATE,
+    .encryption = ArchiveEncryption::directory,
+    .copiesChangedMetadata = true,
+    .verifiesFolders = true,
+    .hardLinksOnRequest = true,
 });
 
 // An archive whose end is missing can be read, but not written.

@@ -24,18 +24,19 @@ public:
                                        ZuItemOptions* options) = 0;
     virtual ZuArchiveItem* addLink(ZuArchiveContext* context, ZuStat& stat, ZuDataLink* link, ZuArchiveFolder* folder,
                                    ZuItemOptions* options, unsigned int flags) = 0;
-    // The item's data, for this process; and by name, for another archive.
+    // A link to the item's data. A local one works in this process only; a remote one knows the data by name, so that
+    // it can be saved and put into another archive.
     virtual ZuPtr<ZuDataLink> createLocalLink(ZuArchiveItem* item) = 0;
     virtual ZuPtr<ZuDataLink> createRemoteLink(ZuArchiveItem* item) = 0;
     // Replaces what is given; answers the item that stands there now.
     virtual ZuArchiveItem* modifyItem(ZuArchiveContext* context, ZuArchiveItem* item, ZuStat* stat,
                                       ZuArchiveFolder* folder, ZuDataLink* link, ZuItemOptions* options) = 0;
-    // Deleting an item is setting its flag.
+    // An item is deleted, or brought back, by its flag ZuItemFlag::deleted.
     virtual unsigned int modifyItemFlags(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int set,
                                          unsigned int clear, bool recurse) = 0;
     virtual ZuArchiveItem* renameItem(ZuArchiveContext* context, ZuArchiveItem* item, ZuArchiveFolder* folder,
                                       wchar_t const* name) = 0;
-    // Without a name in place.
+    // Writes the archive to the file of that name; without a name it takes the place of the old one.
     virtual void save(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat, ZuArchiveOptions* options,
                       ZuItemOptions* itemOptions, ZU_ITEM_SORT sort) = 0;
     virtual ZuPtr<ZuDelayArchive> saveCopy(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat,

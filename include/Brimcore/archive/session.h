@@ -20,7 +20,7 @@ public:
     virtual unsigned int getFlags() = 0;
     // Clears the bits of mask, then sets those of value; a few bits stay once they are set.
     virtual void setFlags(unsigned int value, unsigned int mask) = 0;
-    // Asked for the passwords of private keys.
+    // The listener is asked for the passwords of private keys.
     virtual void setKeyPasswordListener(ZuPasswordListener* listener) = 0;
     virtual ZuPtr<ZuObject> createObject(unsigned int id, void* parameter) = 0;
 

@@ -19,6 +19,6 @@ public:
     static void encodeBase16(ZuString& text, unsigned char const* data, unsigned int size, unsigned int flags);
 
 protected:
-    // What flags ask for, without how.
+    // What the flags ask for, without the bits that choose its form.
     static unsigned int kindOf(unsigned int flags) { return flags & 0xFFFF0000; }
 };

@@ -22,12 +22,13 @@ public:
     ZuPtr<ZuCryptoAlg> createAlgorithm(unsigned int id, unsigned int bits) override;
     void getRandom(void* buffer, unsigned int size) override;
 
-    // Nothing is enabled before. The first word of the mask has a bit for each row of the table.
+    // Enables algorithms; until it is called there are none. The first word of the mask has a bit for each row of the
+    // table.
     void initAlgs(unsigned int const* mask = nullptr, unsigned int words = 0);
     bool isEnabled(ZuAlg const& row) const;
 
     ZuPtr<ZuHash> createHash(unsigned int id);
-    // Derived from the value of a digest, or without one random.
+    // A key that is derived from the value of a digest, or a random one without it.
     ZuPtr<CryptoKey> createKey(unsigned int id, ZuHash* hash, unsigned int bits, bool flag);
     ZuPtr<CryptoKey> createKey(unsigned int id, unsigned char const* data, unsigned int size, unsigned int bits,
                                int flag);

@@ -27,9 +27,9 @@ inline constexpr unsigned int purposes = 0xD0000;
 inline constexpr unsigned int keyId = 0xF0000;
 inline constexpr unsigned int keyAlgorithm = 0x100000;
 
-// Of a name only its first common name, unit, organisation or address.
+// Asks for the part of a name that people know it by: its first common name, unit, organisation or address.
 inline constexpr unsigned int shortName = 0x01;
-// Bytes in the opposite order.
+// Asks for the bytes in the opposite order.
 inline constexpr unsigned int reversed = 0x40;
 
 } // namespace ZuCertificateInfo

@@ -11,7 +11,7 @@
 
 namespace ZuEncryptFlag {
 
-// What opens the data; both together: either of them.
+// What opens the data. With both set, either of them does.
 inline constexpr unsigned int password = 0x1;
 inline constexpr unsigned int certificates = 0x2;
 // Recipients' keys are wrapped without OAEP padding. X.509 certificates take no other form.

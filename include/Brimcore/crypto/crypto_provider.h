@@ -9,7 +9,7 @@ class BRIMCORE_API ZuCryptoAlg : public ZuObject {
 public:
     virtual unsigned int id() const = 0;
     virtual ZuString const& name() const = 0;
-    // Of the key or the digest, in bits.
+    // The length of the key or the digest, in bits.
     virtual unsigned int length() const = 0;
     // OpenSSL's object for it, an EVP_MD or an EVP_CIPHER in CBC mode. Null: the algorithm is known but can't be used.
     virtual void const* data() const = 0;

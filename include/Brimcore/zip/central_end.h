@@ -20,7 +20,7 @@ protected:
     ~ZuZipCentralEnd() = default;
 };
 
-// Of an archive whose directory is compressed or encrypted.
+// The end records of an archive whose directory is compressed or encrypted.
 class BRIMCORE_API ZuZipCentralEndCompress : public ZuZipCentralEnd {
 public:
     virtual unsigned long long getCompressSize() = 0;

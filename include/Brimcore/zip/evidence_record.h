@@ -18,7 +18,7 @@ protected:
     virtual ~ZuZipEvidenceRecord() = default;
 };
 
-// Of readers and writers of ZIP archives.
+// Readers and writers of ZIP archives offer this to list the evidence records of the archive.
 class BRIMCORE_API ZuZipEvidenceRecordList : public ZuObject {
 public:
     virtual unsigned int getEvidenceRecordCount() = 0;

@@ -206,7 +206,7 @@ TEST(TarHeaders, HaveRoomForNamesAsTheirFormAllows)
     };
     struct {
         std::string name, linkName;
-        // Of ustar, GNU's and the POSIX form.
+        // How many blocks the headers take in ustar, in GNU's and in the POSIX form.
         unsigned int blocks[3];
     } const cases[] = {
         {std::string(98, 'n'), "", {1, 1, 1}},         {std::string(99, 'n'), "", {1, 3, 1}},

@@ -36,7 +36,7 @@ public:
         if (std::ranges::find(ofSignatures, kind) == std::end(ofSignatures))
             return 0;
         std::string shown = name ? nativeFromWide(name) : "";
-        // Of a time only that it is one of this millennium.
+        // A time is different in each run: only its millennium is shown.
         if (kind == ZU_PROGRESS_TIMESTAMP_STATUS)
             shown.resize(shown.size() == 19 ? 1 : 0);
         text += std::to_string(kind) + (name ? "(" + shown + ")" : "") + "=" + std::to_string(result) + " ";

@@ -98,7 +98,7 @@ public:
     {
     }
 
-    // One that can't be overwritten keeps its name: under another nobody would look for what it still holds.
+    // A file that can't be overwritten keeps its name: under another nobody would look for what it still holds.
     bool wipeRenamed(wchar_t const* path)
     {
         ZuPtr<FileStream> const content = open(path);

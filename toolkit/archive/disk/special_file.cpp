@@ -33,7 +33,7 @@ private:
     std::chrono::steady_clock::time_point const end_ = std::chrono::steady_clock::now() + std::chrono::seconds(5);
 };
 
-// Also one that has written nothing yet.
+// Whether somebody has opened the pipe to write, even if nothing has come yet.
 bool hasWriter(int pipe)
 {
     pollfd awaited{pipe, POLLIN, 0};

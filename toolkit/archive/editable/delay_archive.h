@@ -225,10 +225,10 @@ private:
                           ZuStat* stat);
     // Marked deleted, with all below it: a deleted folder is still there for what it holds.
     static bool isGone(ZuArchiveItem* item);
-    // The item's data, or those of anything below it.
+    // Whether the data of the item, or of anything below it, are in the old archive.
     static bool isInOldArchive(ZuArchiveItem* item);
     bool endsTheSave(ZuArchiveItem* item, unsigned int status);
-    // Of an item, and of all below it.
+    // Leaves the files on the disk alone from which the item, and all below it, were to be taken.
     static void keepSources(ZuArchiveItem* item);
 
     // delay_archive_save_solid.cpp
@@ -256,7 +256,7 @@ private:
     ArchiveFolder rootFolder_;
     // Stays open: unchanged items and the links of changed ones read from it.
     ZuPtr<ZuExtractArchive> source_;
-    // Of the source; null where the format has none.
+    // What the source's directory knows; null where the format has none.
     DirectoryProperties* directory_ = nullptr;
     ZuString archiveName_;
     ZuString archivePath_;
@@ -272,7 +272,7 @@ private:
     ZuString comment_;
     ZuPtr<ZuSession> session_;
 
-    // Of the save that runs
+    // How far the save has come that runs now
     std::atomic<unsigned int> itemsDone_ = 0;
     unsigned int itemsTotal_ = 0;
     // What stopped a worker first

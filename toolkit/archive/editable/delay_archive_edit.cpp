@@ -1,4 +1,5 @@
 #include "archive/editable/delay_archive.h"
+#include "archive/factory/format_table.h"
 #include "archive/links/archive_item_link.h"
 #include "archive/links/named_item_link.h"
 #include "archive/tree/archive_folder_item.h"
@@ -283,7 +284,7 @@ ZuArchiveItem* DelayArchive::changeIdentity(ZuArchiveItem* item, ZuStat& stat, Z
     // With metadata of its own a folder becomes an entry.
     bool const isVirtual = item && (item->getFlags() & ZuItemFlag::virtualFolder);
     if (auto* const entry = isVirtual ? interfaceOf<ArchiveFolderItem>(item) : nullptr) {
-        // Of which nothing is stored without a date.
+        // Nothing is stored of an entry without a date.
         ZuStat described(nullptr, ZuStatField::modifyDate);
         described.copy(stat);
         described.setName(entry->getName());
@@ -299,7 +300,7 @@ ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext*, ZuArchiveItem* item, 
 {
     constexpr unsigned short changesData =
         ZuItemOption::encryptCopies | ZuItemOption::compressCopies | ZuItemOption::signCopies;
-    // They describe the data, and are wrong for others.
+    // These fields describe the old data, and are wrong for others.
     constexpr unsigned short dataFields =
         ZuStatField::size | ZuStatField::device | ZuStatField::linkCount | ZuStatField::linkName;
 
@@ -318,7 +319,7 @@ ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext*, ZuArchiveItem* item, 
     // A hard link has no data of its own to change.
     bool const convert = link ||
                          (options && (options->getOptionFlags() & changesData) && linkKindOf(item) != ZU_LINK_HARD) ||
-                         (archiveType_ != ZU_ARCHIVE_ZIP && changes.getUsageMask() != 0);
+                         (!formatOf(archiveType_).copiesChangedMetadata && changes.getUsageMask() != 0);
     DelayArchiveItem* const changed = convert ? convertItem(item) : interfaceOf<DelayArchiveItem>(item);
     if (convert && !changed)
         return nullptr;

@@ -1,43 +1,12 @@
 #include "archive/editable/delay_archive.h"
 #include "archive/editable/replace_archive_file.h"
 #include "archive/extract_archive.h"
+#include "archive/factory/format_table.h"
 #include "archive/format_extras.h"
 #include "archive/tree/archive_folder_item.h"
 #include "archive/tree/sh_link.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
-
-#include <algorithm>
-
-namespace {
-
-template <class T, std::size_t size>
-bool isOneOf(T value, T const (&list)[size])
-{
-    return std::ranges::find(list, value) != std::end(list);
-}
-
-bool holdsSingleItem(ZU_ARCHIVE_TYPE type)
-{
-    constexpr int types[] = {ZU_ARCHIVE_BZIP2,    ZU_ARCHIVE_GZIP,
-                             ZU_ARCHIVE_UU,       ZU_ARCHIVE_XX,
-                             ZU_ARCHIVE_BINHEX,   18,
-                             ZU_ARCHIVE_COMPRESS, 20};
-    return isOneOf<int>(type, types);
-}
-
-bool isOpenPgpOrTar(ZU_ARCHIVE_TYPE type)
-{
-    return (type >= ZU_ARCHIVE_TAR && type <= ZU_ARCHIVE_TAR_7) || type == ZU_ARCHIVE_OPENPGP;
-}
-
-bool isSingleStream(ZU_ARCHIVE_TYPE type)
-{
-    constexpr ZU_ARCHIVE_TYPE types[] = {ZU_ARCHIVE_BZIP2, ZU_ARCHIVE_GZIP, ZU_ARCHIVE_UU, ZU_ARCHIVE_XX};
-    return isOneOf(type, types);
-}
-
-} // namespace
 
 ZuPtr<DelayArchive> DelayArchive::create(ZuSession* session, ZU_ARCHIVE_TYPE type, ZuExtractArchive* source,
                                          ZuArchiveOptions* options)
@@ -125,11 +94,10 @@ void DelayArchive::load(ZuExtractArchive* source)
     } else {
         delayFlags_ &= ~ZuDelayFlag::savable;
         itemOptions_ = zuCreateItemOptions(archiveType_);
-        if (holdsSingleItem(archiveType_))
+        if (formatOf(archiveType_).mostItems == 1)
             archiveFlags_ |= ZuArchiveFlag::singleItem;
     }
-    ZU_ARCHIVE_TYPE const inner = innerArchiveType(archiveType_);
-    if (inner != ZU_ARCHIVE_ZIP && !isOpenPgpOrTar(inner) && !isSingleStream(inner))
+    if (!formatOf(innerArchiveType(archiveType_)).createWriter)
         delayFlags_ &= ~ZuDelayFlag::savable;
     delaySnapshot_ = delayFlags_;
 }
@@ -222,10 +190,8 @@ unsigned int DelayArchive::getDelayFlags(bool recompute)
         rootFolder_.itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, ZuItemFlag::deleted | ZuItemFlag::virtualFolder);
     while (count < 2 && items->next())
         ++count;
-    ZU_ARCHIVE_TYPE const inner = innerArchiveType(archiveType_);
-    bool const canHoldThem =
-        inner == ZU_ARCHIVE_ZIP || (isOpenPgpOrTar(inner) && count > 0) || (isSingleStream(inner) && count == 1);
-    if (!canHoldThem)
+    ArchiveFormat const& format = formatOf(innerArchiveType(archiveType_));
+    if (count < format.fewestItems || count > format.mostItems)
         delaySnapshot_ &= ~ZuDelayFlag::savable;
     return delaySnapshot_;
 }

@@ -1,3 +1,9 @@
+// Saves an editable archive. Entries that haven't changed are read from the old file while the new one is written. So a
+// save in place writes into a temporary file, which takes the old one's place only when it is whole, and when nobody
+// else has changed the archive meanwhile. A save under another name needs no such step. After both, the tree goes on
+// from the new file, and files that were to move into the archive are removed from the disk. A copy leaves the tree as
+// it is.
+
 #include "archive/editable/delay_archive.h"
 #include "archive/editable/replace_archive_file.h"
 #include "archive/editable/temporary_file.h"
@@ -103,17 +109,16 @@ ZuPtr<ArchiveOptions> DelayArchive::validateOptions(ZuArchiveOptions* options)
     return used;
 }
 
-// The writer of a ZIP archive finds the method, and with it the key, in the context. For a message only the cipher
-// stays: whoever saves it is asked for whom.
+// The writer of an encrypted directory finds the method, and with it the key, in the context. Where the whole archive
+// is encrypted only the cipher stays: whoever saves it is asked for whom.
 void DelayArchive::carryDirectoryMethod(ArchiveContext& context, ArchiveOptions& options, ZU_ARCHIVE_TYPE type)
 {
     context.setObject(ContextObject::centralMethod, nullptr);
-    if (!directory_ || (options.getFlags() & ZuArchiveOption::newDirectoryKey))
+    if (!directory_ || type != archiveType_ || (options.getFlags() & ZuArchiveOption::newDirectoryKey))
         return;
-    if (type == ZU_ARCHIVE_ZIP) {
-        if (ZuCryptoMethod* const method = directory_->getCentralMethod())
-            context.setObject(ContextObject::centralMethod, method);
-    } else if (type == ZU_ARCHIVE_OPENPGP && archiveType_ == type &&
+    if (ZuCryptoMethod* const method = directory_->getCentralMethod()) {
+        context.setObject(ContextObject::centralMethod, method);
+    } else if (formatOf(type).encryption == ArchiveEncryption::everything &&
                options.getEncryptMethod(nullptr, nullptr) == ZU_ENCRYPT_NONE) {
         unsigned int keyBits = 0, flags = 0;
         if (ZU_ENCRYPT_METHOD const method = getDirectoryEncryption(&keyBits, &flags); method != ZU_ENCRYPT_NONE)
@@ -198,16 +203,16 @@ ZuStat DelayArchive::getTargetArchiveStat(ZuStat const* stat, ZuArchiveOptions& 
     return target;
 }
 
-// OpenPGP encrypts one file: several are put into a TAR archive first.
 ZU_ARCHIVE_TYPE DelayArchive::typeToWrite(ZU_ARCHIVE_TYPE type, ArchiveOptions& options)
 {
     bool const single =
         rootFolder_.itemCount(ZuItemFlag::folder, false) == 0 && rootFolder_.itemCount(ZuItemFlag::file, false) < 2;
-    if (type != ZU_ARCHIVE_OPENPGP || single)
+    std::optional<ZU_ARCHIVE_TYPE> const typeForSeveral = formatOf(type).typeForSeveral;
+    if (!typeForSeveral || single)
         return type;
     if (!comment_.empty())
         options.outerComment = comment_;
-    return ZU_ARCHIVE_TAR_OPENPGP;
+    return *typeForSeveral;
 }
 
 // A solid archive comes in one pass, which can't feed several threads.
@@ -218,7 +223,7 @@ unsigned int DelayArchive::flagsToWrite()
 
 void DelayArchive::passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptions& options)
 {
-    if (writer->getArchiveType() != ZU_ARCHIVE_ZIP)
+    if (formatOf(writer->getArchiveType()).encryption != ArchiveEncryption::directory)
         return;
     if (options.getEncryptMethod(nullptr, nullptr) != ZU_ENCRYPT_NONE) {
         // What was readable before must not stay so under hidden names.
@@ -268,7 +273,8 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
     postponedLinks_.clear();
     if (isSolid())
         saveSolid(context, base);
-    else if ((archiveFlags_ & ZuArchiveFlag::threaded) && writer->getInterface(zuInterfaceNumber<ZipCreateArchive>))
+    else if ((base->getArchiveFlags() & ZuArchiveFlag::threaded) &&
+             formatOf(base->getArchiveType()).createThreadedWriter)
         saveTreeMT(context, base, options.getThreadLimit());
     else if (sort == ZU_SORT_NONE)
         saveTree(context, base, nullptr, nullptr);
@@ -305,7 +311,7 @@ void DelayArchive::save(ZuArchiveContext* context, wchar_t const* name, ZuStat c
     ZuPtr<ArchiveOptions> const used = validateOptions(options);
     KeptProgram const program(*this, *used);
     carryDirectoryMethod(*own, *used, archiveType_);
-    if (source_ && archiveType_ == ZU_ARCHIVE_ZIP && !rootFolder_.isDirty()) {
+    if (source_ && formatOf(archiveType_).encryption == ArchiveEncryption::directory && !rootFolder_.isDirty()) {
         used->setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
         used->setCompressMethodID(ZU_METHOD_STORE, 0, 0);
     }
@@ -372,10 +378,7 @@ ZuPtr<ZuExtractArchive> DelayArchive::reopened(ZuExtractArchive* archive, wchar_
     ZuPtr<FileStream> const file =
         FileStream::create(path, ZuFileAccess::read, share, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
     auto* const reader = interfaceOf<ExtractArchive>(archive);
-    // The reader of messages takes them apart by itself.
-    bool const isMessage = outerArchiveType(type) == ZU_ARCHIVE_OPENPGP;
-    if (ZuPtr<ZuStream> const stream = isMessage ? ZuPtr<ZuStream>(file) : unwrapArchive(session_, file, type);
-        stream && reader)
+    if (ZuPtr<ZuStream> const stream = unwrapArchive(session_, file, type); stream && reader)
         reader->initializeStream(stream);
     return archive;
 }

@@ -40,11 +40,11 @@ public:
         others_.insert(others_.begin(), left.begin(), left.end());
     }
 
-    // What the old archive doesn't hold, or only once more.
+    // The items for which the pass brings no data: these lie elsewhere, or went to another item already.
     std::vector<ZuArchiveItem*> const& getOthers() const { return others_; }
 
 private:
-    // Null for what is written without the pass.
+    // The old archive's item that the data come from; null for what is written without the pass.
     ZuArchiveItem* dataOf(ZuArchiveItem* item) const
     {
         if (item->getFlags() & ZuItemFlag::unchanged) {
@@ -130,7 +130,7 @@ private:
     DelayArchive& archive_;
     ArchiveContext* context_;
     CreateArchive* writer_;
-    // By the item whose data they get.
+    // What the pass writes, by the old archive's item that the data come from.
     std::unordered_map<ZuArchiveItem*, ZuArchiveItem*> entries_;
     std::vector<ZuArchiveItem*> others_;
     ZuArchiveItem* item_ = nullptr;

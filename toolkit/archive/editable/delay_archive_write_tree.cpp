@@ -1,4 +1,10 @@
+// Writes the entries of an editable archive into a new one. What hasn't changed is copied out of the old archive;
+// everything else comes from where its link says. When the new data of an entry can't be read, the old ones stay. When
+// there are none the entry is left out, and the save goes on; but nothing that the old archive holds may get lost in
+// this way, so there a failure ends the save. Hard links are written last, behind the files that they lead to.
+
 #include "archive/editable/delay_archive.h"
+#include "archive/factory/format_table.h"
 #include "archive/links/file_link.h"
 #include "archive/tree/archive_folder_item.h"
 #include "archive/writer/stored_name.h"
@@ -8,12 +14,6 @@
 namespace {
 
 constexpr unsigned int sourceFlags = ZuItemFlag::clearSourceAttribute | ZuItemFlag::removeSource;
-
-bool isOpenPgp(ZuArchiveItem* item)
-{
-    ZuArchiveRootFolder* const archive = item->getArchive();
-    return archive && archive->getArchiveType() == ZU_ARCHIVE_OPENPGP;
-}
 
 ZuStat nameOnly(wchar_t const* name)
 {
@@ -73,9 +73,10 @@ void DelayArchive::keepSources(ZuArchiveItem* item)
 
 bool DelayArchive::endsTheSave(ZuArchiveItem* item, unsigned int status)
 {
-    // A disk or memory that fails for a moment must not leave items out of an archive that counts as saved.
+    // A disk or memory that fails for a moment must not leave items out of an archive that counts as saved. Where all
+    // is encrypted as one, what is wrong with one item is wrong with the others.
     return endsTheArchive(status) || status == ZuStatus::writingFailed || status == ZuStatus::outOfMemory ||
-           (replacing_ && isInOldArchive(item)) || (archiveType_ == ZU_ARCHIVE_OPENPGP && isOpenPgp(item));
+           (replacing_ && isInOldArchive(item)) || formatOf(archiveType_).encryption == ArchiveEncryption::everything;
 }
 
 bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size,

@@ -14,11 +14,11 @@ struct FileVersion {
 
     static FileVersion of(struct stat const& status);
     static std::optional<FileVersion> ofPath(wchar_t const* path);
-    // Of a symbolic link itself, whatever becomes of the file that it leads to.
+    // Takes a symbolic link for itself, whatever becomes of the file that it leads to.
     static std::optional<FileVersion> ofEntry(wchar_t const* path);
     static std::optional<FileVersion> ofDescriptor(int descriptor);
 
-    // Also by another name: a hard link, or a second mount.
+    // Whether both are one file, also under two names: by a hard link, or a second mount.
     bool isSameFile(FileVersion const& other) const
     {
         return device == other.device && serialNumber == other.serialNumber;

@@ -54,7 +54,6 @@ protected:
     // The target folder of this call; a destination is set once, at its start.
     TargetFolder& targetFolder() { return *targetFolder_; }
     void setDestination(wchar_t const* destination);
-    unsigned int notifyResult(ZuArchiveItem* item, unsigned int flags, wchar_t const* path, unsigned int result);
     ZU_PROGRESS itemKind(unsigned int flags) const;
     // A check value that didn't match while the item's data were copied.
     unsigned int takeCheckResult() { return context_ ? context_->takeCheckResult() : 0; }

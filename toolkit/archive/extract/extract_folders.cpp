@@ -1,4 +1,5 @@
 #include "archive/extract/extract_file.h"
+#include "archive/factory/format_table.h"
 
 #include <Brimcore/archive/items/archive_folder.h>
 
@@ -36,7 +37,7 @@ unsigned int ExtractFile::performFolderExtract(ZuArchiveItem* item, ZuString& pa
         makeFolder(item, path, stat);
     // What some tools put in a folder's entry is left there, and so is its check value.
     bool const isVirtual = item->getFlags() & ZuItemFlag::virtualFolder;
-    if (archive_->getArchiveType() == ZU_ARCHIVE_ZIP && !isVirtual && item->getSize() == 0)
+    if (formatOf(archive_->getArchiveType()).verifiesFolders && !isVirtual && item->getSize() == 0)
         archive_->extractVerify(context_, item, nullptr, nullptr);
     return 0;
 }

@@ -81,7 +81,7 @@ unsigned int ExtractFile::extractItem(ZuArchiveItem* item, wchar_t const* destin
 // A link back to a folder on the way has no end, and a few folders full of links to each other would fill any disk.
 bool ExtractFile::mayCopy(ZuArchiveItem* folder)
 {
-    // No path on a disk has more components.
+    // Paths on a disk don't have more components than this.
     constexpr std::size_t maxDepth = 2048;
     constexpr unsigned long long maxGrowth = 100;
 
@@ -247,7 +247,7 @@ void ExtractFile::extractFileAltStream(ZuArchiveItem* item, wchar_t const* path,
             continue;
         ZuString target = path;
         if (named->getStreamKind() == ZU_ALT_RESOURCE_FORK) {
-            // No file has one here: its report says so, and the rest goes on.
+            // Files have no resource fork here. The report says so, and the rest goes on.
             if (context_)
                 context_->notifyProgressResult(archive_, stream, itemKind(flags), target.append(L"/..namedfork/rsrc"),
                                                ZuStatus::fileNotFound);

@@ -139,13 +139,13 @@ bool makeInPlaceOf(std::string const& old, Make const& make)
         errno = error.value();
         return false;
     }
-    // Only the free name is wanted.
+    // The new file only served to find a free name.
     ::unlink(beside.c_str());
     if (make(beside.c_str()) != 0)
         return false;
     bool const replaced = ::rename(beside.c_str(), old.c_str()) == 0;
     int const failure = errno;
-    // Of two names of one file, renaming leaves both.
+    // When both names stand for one file already, renaming does nothing, and this one is left over.
     ::unlink(beside.c_str());
     errno = failure;
     return replaced;

@@ -95,7 +95,7 @@ private:
     ZuString path_;
     TargetFolder::Place place_;
     std::string writtenPath_;
-    // By a file that lies beside it until it is finished.
+    // Whether an older file stands there. It stays until this one, which is written beside it, is finished.
     bool replaces_ = false;
     ZuPtr<FileStream> stream_;
 };

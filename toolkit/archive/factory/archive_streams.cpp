@@ -17,8 +17,8 @@ void requireSession(ZuSession* session, ZuStream* stream)
 
 ZuPtr<ZuStream> openSegments(SegmentRequest const& request)
 {
-    ArchiveFormat const* const format = findArchiveFormat(request.type);
-    return format && format->openSegments ? format->openSegments(request) : nullptr;
+    auto* const open = formatOf(request.type).openSegments;
+    return open ? open(request) : nullptr;
 }
 
 } // namespace
@@ -28,10 +28,12 @@ ZuPtr<CreateArchive> newCreateArchive(ZuSession* session, ZuArchiveContext* cont
                                       unsigned int flags)
 {
     requireSession(session, stream);
-    ArchiveFormat const* const format = findArchiveFormat(type);
-    if (!format || !format->createWriter)
+    ArchiveFormat const& format = formatOf(type);
+    bool const isThreaded = (flags & ZuArchiveFlag::threaded) && format.createThreadedWriter;
+    auto* const create = isThreaded ? format.createThreadedWriter : format.createWriter;
+    if (!create)
         throw ZuException(ZuStatus::invalidArgument);
-    ZuPtr<CreateArchive> const writer = format->createWriter(type, flags);
+    ZuPtr<CreateArchive> const writer = create(type);
     try {
         writer->initialize(session, context, stream, options, flags);
         if (stat)
@@ -47,13 +49,10 @@ ZuPtr<ExtractArchive> newExtractArchive(ZuSession* session, ZuArchiveContext* co
                                         ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options)
 {
     requireSession(session, stream);
-    constexpr int noFormat = 13;
-    if (type == noFormat)
-        throw ZuException(ZuStatus::missingObject);
-    ArchiveFormat const* const format = findArchiveFormat(type);
-    if (!format || !format->createReader)
+    auto* const create = formatOf(type).createReader;
+    if (!create)
         throw ZuException(ZuStatus::unsupportedFormat);
-    ZuPtr<ExtractArchive> const reader = format->createReader(type);
+    ZuPtr<ExtractArchive> const reader = create(type);
     reader->initialize(session, options, nullptr, nullptr, nullptr);
     if (!reader->initializeStream(stream))
         throw ZuException(200);
@@ -67,8 +66,8 @@ ZuPtr<ZuStream> newStream(ZuArchiveContext* context, wchar_t const* path, ZU_ARC
 {
     if (ZuPtr<ZuStream> segments = openSegments({context, path, type, false, nullptr, options}))
         return segments;
-    bool const exclusive = options && (options->getFlags() & ZuArchiveOption::exclusive) && type != ZU_ARCHIVE_CAB &&
-                           type != ZU_ARCHIVE_RAR;
+    bool const exclusive =
+        options && (options->getFlags() & ZuArchiveOption::exclusive) && !formatOf(type).readsFileByName;
     return FileStream::create(path, ZuFileAccess::read, exclusive ? 0 : 1, ZuFileDisposition::openExisting, nullptr,
                               nullptr, 0);
 }
@@ -91,11 +90,15 @@ ArchiveOutput newOutput(ZuArchiveContext* context, wchar_t const* path, ZU_ARCHI
             replaced};
 }
 
+bool hasOwnReader(ZU_ARCHIVE_TYPE type)
+{
+    return outerArchiveType(type) == 0 || formatOf(type).createReader;
+}
+
 ZuPtr<ZuStream> unwrapArchive(ZuSession* session, ZuStream* stream, ZU_ARCHIVE_TYPE type)
 {
-    ZU_ARCHIVE_TYPE const outer = outerArchiveType(type);
-    if (outer == 0)
+    if (hasOwnReader(type))
         return stream;
-    ArchiveFormat const* const format = findArchiveFormat(outer);
-    return format && format->unwrap ? format->unwrap(session, stream) : nullptr;
+    auto* const unwrap = formatOf(outerArchiveType(type)).unwrap;
+    return unwrap ? unwrap(session, stream) : nullptr;
 }

@@ -29,6 +29,9 @@ struct ArchiveOutput {
 ArchiveOutput newOutput(ZuArchiveContext* context, wchar_t const* path, ZU_ARCHIVE_TYPE type, ZuStat const* stat,
                         ZuArchiveOptions* options);
 
-// The stream of the archive inside a compound one; stream itself for a simple type. Empty when the wrapper can't be
-// read.
+// False for a compound archive that has to be unwrapped first. Some readers do that by themselves.
+bool hasOwnReader(ZU_ARCHIVE_TYPE type);
+
+// What the reader wants: the stream of the archive inside a compound one, or else stream itself. Empty when the wrapper
+// can't be read.
 ZuPtr<ZuStream> unwrapArchive(ZuSession* session, ZuStream* stream, ZU_ARCHIVE_TYPE type);

@@ -17,9 +17,8 @@ ZuStat innerItemStat(ZuStat const* outerStat, ZU_ARCHIVE_TYPE inner)
         name.truncate(0);
         zuFileNameGetNameWithoutExtension(name, zuFileNameFindName(outerStat->getName()), -1, true);
     }
-    // "x.tgz" and "x.tar.gz" both hold "x.tar".
-    if (inner >= ZU_ARCHIVE_TAR && inner <= ZU_ARCHIVE_TAR_7 && !name.endsWith(L".tar"))
-        name.append(L".tar");
+    if (wchar_t const* const extension = formatOf(inner).extensionInWrapper; !name.endsWith(extension))
+        name.append(extension);
     ZuStat stat;
     stat.setName(name);
     return stat;
@@ -84,10 +83,7 @@ ZuPtr<ZuCreateArchiveFile> zuCreateArchiveFileEx(ZuSession* session, ZuArchiveCo
 {
     // Before the output is emptied: what can't be written must not cost the file that is there.
     ZU_ARCHIVE_TYPE const outer = outerArchiveType(type);
-    auto const canWrite = [](ZU_ARCHIVE_TYPE simple) {
-        ArchiveFormat const* const format = findArchiveFormat(simple);
-        return format && format->createWriter;
-    };
+    auto const canWrite = [](ZU_ARCHIVE_TYPE simple) { return formatOf(simple).createWriter != nullptr; };
     if (!path || !session || !session->getInterface(zuInterfaceNumber<Session>) || !canWrite(innerArchiveType(type)) ||
         (outer != 0 && !canWrite(outer)) || (options && !interfaceOf<ArchiveOptions>(options)))
         throw ZuException(ZuStatus::invalidArgument);

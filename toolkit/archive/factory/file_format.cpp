@@ -196,7 +196,7 @@ ZU_ARCHIVE_TYPE FileFormat::checkZip(bool details)
         return guarded([&] { return end.read(stream_, load) ? ZU_ARCHIVE_ZIP : ZU_ARCHIVE_DETECT; }) == ZU_ARCHIVE_ZIP;
     };
     bool const found = hasEnd(true) || (!details && hasEnd(false));
-    // Otherwise it belongs to an archive inside this one.
+    // End records with headers behind them belong to an archive inside this one.
     if (found && !end.isFollowedByHeaders()) {
         if (details) {
             unsigned int const version = end.getVersionToExtract();
@@ -219,7 +219,7 @@ ZU_ARCHIVE_TYPE FileFormat::checkZip(bool details)
     };
     unsigned char const* const mark = find(splitMark);
     unsigned char const* const header = find(localHeader);
-    // Behind an entry it begins a descriptor.
+    // The mark of a split archive stands at its start; behind an entry the same bytes begin a descriptor.
     if (mark && (!header || mark < header))
         return ZU_ARCHIVE_ZIP;
     return header ? ZU_ARCHIVE_ZIP_LOCAL : ZU_ARCHIVE_DETECT;

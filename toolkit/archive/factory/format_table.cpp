@@ -20,11 +20,12 @@ bool registerArchiveFormat(ArchiveFormat format)
     return true;
 }
 
-ArchiveFormat const* findArchiveFormat(ZU_ARCHIVE_TYPE type)
+ArchiveFormat const& formatOf(ZU_ARCHIVE_TYPE type)
 {
+    static ArchiveFormat const unknown;
     for (ArchiveFormat const& format : formats()) {
         if (std::ranges::find(format.types, type) != format.types.end())
-            return &format;
+            return format;
     }
-    return nullptr;
+    return unknown;
 }

@@ -34,10 +34,10 @@ ZuPtr<ZuExtractArchive> NestedCreateArchive::save(ZuArchiveContext* context)
     if (!written)
         return {};
     // One that takes the archive apart by itself may need a passphrase to list it, or the key of somebody else.
-    ArchiveFormat const* const format = findArchiveFormat(type_);
-    if (!format)
+    auto* const createReader = formatOf(type_).createReader;
+    if (!createReader)
         return zuOpenArchiveStream(inner_->getSession(), context, written, type_, nullptr);
-    ZuPtr<ExtractArchive> const reader = format->createReader(type_);
+    ZuPtr<ExtractArchive> const reader = createReader(type_);
     reader->initialize(inner_->getSession(), inner_->getArchiveOptions(), inner_->getItemOptions(), written,
                        interfaceOf<ArchiveRootFolder>(+inner_));
     reader->initializeStream(written);

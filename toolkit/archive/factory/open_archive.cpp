@@ -5,16 +5,6 @@
 #include <Brimcore/archive/archive_detection.h>
 #include <Brimcore/archive/archive_factories.h>
 
-namespace {
-
-// Its reader takes the wrapped archive apart by itself.
-bool readsCompoundItself(ZU_ARCHIVE_TYPE type)
-{
-    return outerArchiveType(type) != 0 && findArchiveFormat(type);
-}
-
-} // namespace
-
 ZuPtr<ZuExtractArchive> zuOpenArchiveStream(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
                                             ZU_ARCHIVE_TYPE type, ZuArchiveOptions* options)
 {
@@ -22,11 +12,11 @@ ZuPtr<ZuExtractArchive> zuOpenArchiveStream(ZuSession* session, ZuArchiveContext
         type = zuDetectArchiveFile(session, nullptr, stream);
     if (type == ZU_ARCHIVE_DETECT)
         throw ZuException(ZuStatus::directoryNotLoaded);
-    if (outerArchiveType(type) == 0 || readsCompoundItself(type))
+    if (hasOwnReader(type))
         return newExtractArchive(session, context, stream, type, options);
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
-    if (!findArchiveFormat(outerArchiveType(type)))
+    if (formatOf(outerArchiveType(type)).types.empty())
         throw ZuException(ZuStatus::unsupportedFormat);
     ZuPtr<ZuStream> const inner = unwrapArchive(session, stream, type);
     if (!inner)

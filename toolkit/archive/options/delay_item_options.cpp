@@ -1,5 +1,7 @@
 #include "archive/options/delay_item_options.h"
 
+#include "archive/factory/format_table.h"
+
 void* DelayItemOptions::getInterface(unsigned int id)
 {
     return partOf<ZuItemOptions, ZuSignatureList, ZuPersistMemory>(this, id);
@@ -13,16 +15,15 @@ void DelayItemOptions::share(ZuItemOptions* options)
 
 ItemOptions& DelayItemOptions::ownCopy()
 {
+    // The copy's compression isn't used, so any type will do.
     if (!copy_)
-        copy_ = shared_ ? ItemOptions::create(shared_) : ItemOptions::create(ZU_ARCHIVE_ZIP);
+        copy_ = shared_ ? ItemOptions::create(shared_) : ItemOptions::create(ZU_ARCHIVE_DETECT);
     return *copy_;
 }
 
 void DelayItemOptions::reset(ZU_ARCHIVE_TYPE type)
 {
-    constexpr unsigned short usualFlags = ZuItemOption::storeFolders | ZuItemOption::keepDates;
-
-    compressMethod_.setMethod(usualMethod(type), 0, 0);
+    compressMethod_.setMethod(formatOf(type).usualMethod, 0, 0);
     encryption_ = {};
     optionFlags_ = usualFlags;
     share(nullptr);

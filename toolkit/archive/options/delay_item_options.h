@@ -7,7 +7,7 @@
 
 class DelayItemOptions : public ZuItemOptions {
 public:
-    DelayItemOptions() { reset(ZU_ARCHIVE_ZIP); }
+    DelayItemOptions() = default;
     DelayItemOptions(DelayItemOptions const&) = delete;
     DelayItemOptions& operator=(DelayItemOptions const&) = delete;
     ~DelayItemOptions() override = default;
@@ -19,7 +19,7 @@ public:
 
     void share(ZuItemOptions* options);
 
-    // Of this entry
+    // What each entry has for itself
     ZuCompressMethod const& getCompressMethod() override { return compressMethod_; }
     ZU_COMPRESS_METHOD getCompressMethodID(unsigned short* level, unsigned short* options) override;
     void setCompressMethod(ZU_COMPRESS_METHOD method, unsigned short level, unsigned short options) override;
@@ -32,7 +32,7 @@ public:
     void setSaveActions(unsigned short actions) override { saveActions_ = actions & 0x7; }
     void reset(ZU_ARCHIVE_TYPE type) override;
 
-    // Shared
+    // What the entry mostly shares with others
     unsigned short getAuthMethod() override { return held() ? held()->getAuthMethod() : 0; }
     unsigned int getAttributeMask() override { return held() ? held()->getAttributeMask() : ~0U; }
     void setAttributeMask(unsigned int mask) override { ownCopy().setAttributeMask(mask); }
@@ -75,6 +75,8 @@ public:
     unsigned int save(void* data, unsigned int size, unsigned int flags) const override;
 
 private:
+    static constexpr unsigned short usualFlags = ZuItemOption::storeFolders | ZuItemOption::keepDates;
+
     ZuItemOptions* held() const
     {
         if (copy_)
@@ -87,6 +89,6 @@ private:
     ZuPtr<ItemOptions> copy_;
     ZuCompressMethod compressMethod_;
     EncryptionSetting encryption_;
-    unsigned short optionFlags_ = 0;
+    unsigned short optionFlags_ = usualFlags;
     unsigned char saveActions_ = 0;
 };

@@ -1,5 +1,6 @@
 #include "archive/options/item_options.h"
 
+#include "archive/factory/format_table.h"
 #include "foundation/files/file_system.h"
 
 namespace {
@@ -30,19 +31,6 @@ try {
 }
 
 } // namespace
-
-ZU_COMPRESS_METHOD usualMethod(ZU_ARCHIVE_TYPE type)
-{
-    switch (type) {
-    case ZU_ARCHIVE_ZIP:
-    case ZU_ARCHIVE_GZIP:
-        return ZU_METHOD_DEFLATE;
-    case ZU_ARCHIVE_BZIP2:
-        return ZU_METHOD_BZIP2;
-    default:
-        return ZU_METHOD_STORE;
-    }
-}
 
 ZuPtr<ZuItemOptions> zuCreateItemOptions(ZU_ARCHIVE_TYPE type)
 {
@@ -199,5 +187,5 @@ void ItemOptions::reset(ZU_ARCHIVE_TYPE type)
     clearSignatureList();
     relativePath_ = currentFolder();
     profile_ = nullptr;
-    compressMethod_.setMethod(usualMethod(type), 0, 0);
+    compressMethod_.setMethod(formatOf(type).usualMethod, 0, 0);
 }

@@ -5,9 +5,6 @@
 
 #include <Brimcore/archive/options/item_options.h>
 
-// How archives of the type pack their items if nobody says otherwise.
-ZU_COMPRESS_METHOD usualMethod(ZU_ARCHIVE_TYPE type);
-
 class ItemOptions : public ZuCounted<ZuItemOptions> {
 public:
     static ZuPtr<ItemOptions> create(ZU_ARCHIVE_TYPE type);

@@ -12,7 +12,7 @@ std::wstring RecordReader::takeText()
     auto const bytes = take(size);
     std::wstring wide;
     wide.reserve(size / 2);
-    auto const unitAt = [&](std::size_t at) -> wchar_t { return bytes[at] | bytes[at + 1] << 8; };
+    auto const unitAt = [&](std::size_t at) -> wchar_t { return loadLittleEndian<std::uint16_t>(&bytes[at]); };
     for (std::size_t at = 0; at + 1 < bytes.size(); at += 2) {
         wchar_t unit = unitAt(at);
         if (unit >= 0xD800 && unit < 0xDC00 && at + 3 < bytes.size()) {

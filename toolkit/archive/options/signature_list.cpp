@@ -12,7 +12,7 @@ namespace {
 
 constexpr unsigned short hashAlgorithms[] = {ZU_HASH_MD5, ZU_HASH_SHA1, ZU_HASH_SHA256, ZU_HASH_SHA384, ZU_HASH_SHA512};
 
-// What getBlob knows of a certificate.
+// What getBlob is asked for.
 constexpr unsigned int issuerName = 0x20000;
 constexpr unsigned int serialNumber = 0x30000;
 

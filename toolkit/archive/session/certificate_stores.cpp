@@ -9,7 +9,7 @@
 
 namespace {
 
-// What a request adds to the type of the store.
+// A request is the type of the store with these bits above it.
 constexpr unsigned int typeMask = 0xFFFF;
 constexpr unsigned int ignoredBits = 0x30000;
 constexpr unsigned int composed = 0x40000;
@@ -53,7 +53,7 @@ ZuPtr<ZuCertificateStore> Session::createStore(unsigned int request, wchar_t con
         break;
     case ZuStoreType::authorities:
     case ZuStoreType::roots:
-        // Key rings have none of these.
+        // Key rings hold no authorities.
         if ((request & withKeyRings) && !(request & composed))
             throw ZuException(ZuStatus::invalidArgument);
         request &= ~withKeyRings;
@@ -64,7 +64,7 @@ ZuPtr<ZuCertificateStore> Session::createStore(unsigned int request, wchar_t con
     return request & (composed | withKeyRings) ? composeStore(request) : getStore(request);
 }
 
-// One's own certificates are also people to write to.
+// An address book also has the user's own certificates: people encrypt for themselves, too.
 ZuPtr<ZuCertificateStore> Session::composeStore(unsigned int request)
 {
     unsigned int const type = request & typeMask;

@@ -252,7 +252,7 @@ ArchiveFolderItem* ArchiveFolder::insertFolder(ArchiveFolderItem* entry, unsigne
         }
     }
     entry->getFolder().depth_ = depth_ + 1;
-    // It may come with its contents.
+    // The entry may bring contents along, and with them links.
     entry->getFolder().setFolderFlags(folderFlags_ | (entry->getFolder().folderFlags_ & hasLinks));
     entry->setParentFolder(owner_);
     return entry;

@@ -75,7 +75,7 @@ ZuArchiveItem* ArchiveIterator::fetch()
         ++index_;
         unsigned int const itemFlags = item->getFlags();
         if (recurse_) {
-            // A folder may have both.
+            // A folder may have alternate streams besides its contents.
             if (kinds_ & itemFlags & ZuItemFlag::alternateStreams)
                 inner_ = iterate(interfaceOf<ZuItemCollection>(item));
             contents_ = iterate(interfaceOf<ZuArchiveFolder>(item));

@@ -25,7 +25,7 @@ private:
 
     ZuItemCollection* collection_;
     ZuPtr<ZuIterator> inner_;
-    // Comes after it.
+    // The contents of the folder that was given last; they come when inner_ is through.
     ZuPtr<ZuIterator> contents_;
     ZuArchiveItem* pending_ = nullptr;
     unsigned int kinds_;

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Ends what belongs to the file and begins what names the stream.
+// A stream's entry is called like its file, with one of these and its own name behind.
 constexpr struct {
     std::wstring_view text;
     unsigned int kind;

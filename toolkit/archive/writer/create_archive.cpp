@@ -2,6 +2,7 @@
 
 #include "archive/archive_parts.h"
 #include "archive/editable/hard_links.h"
+#include "archive/factory/format_table.h"
 #include "archive/format_extras.h"
 #include "archive/links/archive_item_link.h"
 #include "archive/tree/sh_link.h"
@@ -200,7 +201,7 @@ ZuArchiveItem* CreateArchive::addExistingItem(ZuArchiveContext* context, ZuExtra
 
 bool CreateArchive::copiesLinkedFiles(ZuExtractArchive& source, ZuItemOptions& options)
 {
-    return getArchiveType() == ZU_ARCHIVE_ZIP && source.getArchiveType() != ZU_ARCHIVE_ZIP &&
+    return formatOf(getArchiveType()).hardLinksOnRequest && source.getArchiveType() != getArchiveType() &&
            !(options.getOptionFlags() & ZuItemOption::hardLinks);
 }
 

@@ -40,6 +40,46 @@ bool holdsNothing(ZuStream* stream)
 
 } // namespace
 
+// The item becomes a regular file that holds what was read.
+ZuPtr<ZuStream> CreateArchive::openSpecialSource(ZuArchiveContext* context, ZuStat& stat, wchar_t const* path,
+                                                 ZuItemOptions* options)
+{
+    ZuPtr<ZuStream> const data = openSpecialFile(path, stat.getMode(), ZuFileAccess::read, [&] {
+        ArchiveContext* const own = ownContext(context);
+        return own && own->notifyProgress(this, nullptr, ZU_PROGRESS_ADD_FILE, path, 0, 0) == ZuStatus::cancelled;
+    });
+    stat.setAttributes((stat.getAttributes() & 0xFFFF) | (S_IFREG | 0666U) << 16);
+    stat.setAttributes(storedAttributes(stat, options));
+    return data;
+}
+
+bool CreateArchive::addHardLink(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
+                                ZuItemOptions* options, ZuExtraStat::Info const& file, ZuArchiveItem** item)
+{
+    {
+        std::lock_guard const lock(linkMutex_);
+        wchar_t const* const stored = (*linkMap_)[file.device].find(file.serialNumber);
+        if (!stored)
+            return false;
+        stat.setLinkName(stored);
+    }
+    // Without a Unix mode no reader takes the entry for a link.
+    if (stat.getMode() == 0)
+        stat.setAttributes(stat.getAttributes() | (S_IFREG | 0644U) << 16);
+    stat.setLinkCount(static_cast<unsigned short>(std::min(file.linkCount, 0xFFFFULL)));
+    stat.setSize(0);
+    *item = addItemEx(context, stat, folder, nullptr, nullptr, options, ZuWriterAdd::usual);
+    return true;
+}
+
+void CreateArchive::rememberForHardLinks(ZuExtraStat::Info const& file, ZuArchiveItem& item)
+{
+    ZuString fullName;
+    item.getFullName(fullName, nullptr, true);
+    std::lock_guard const lock(linkMutex_);
+    (*linkMap_)[file.device].insert(file.serialNumber, fullName);
+}
+
 unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                            wchar_t const* path, ZuItemOptions* options, unsigned int addFlags,
                                            unsigned int linkFlags, ZuArchiveItem** item, OpenedFile const& opened)
@@ -58,13 +98,7 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
     ZuExtraStat::Info info{};
     unsigned int status = 0;
     if (special) {
-        data = openSpecialFile(path, stat.getMode(), ZuFileAccess::read, [&] {
-            ArchiveContext* const own = ownContext(context);
-            return own && own->notifyProgress(this, nullptr, ZU_PROGRESS_ADD_FILE, path, 0, 0) == ZuStatus::cancelled;
-        });
-        // The item is a regular file that holds what was read.
-        stat.setAttributes((stat.getAttributes() & 0xFFFF) | (S_IFREG | 0666U) << 16);
-        stat.setAttributes(storedAttributes(stat, options));
+        data = openSpecialSource(context, stat, path, options);
     } else if (OpenedFile const file = opened.stream ? opened : openRegularFile(path, status); file.stream) {
         // An archive in a folder that it takes in would go on swallowing its own end.
         if (isOutput(file.info))
@@ -76,29 +110,13 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
     if (!data)
         return status;
     bool const hasLinks = (optionFlags & ZuItemOption::hardLinks) && info.linkCount >= 2;
-    if (hasLinks) {
-        std::unique_lock lock(linkMutex_);
-        if (wchar_t const* const stored = (*linkMap_)[info.device].find(info.serialNumber)) {
-            stat.setLinkName(stored);
-            lock.unlock();
-            // Without a Unix mode no reader takes the entry for a link.
-            if (stat.getMode() == 0)
-                stat.setAttributes(stat.getAttributes() | (S_IFREG | 0644U) << 16);
-            stat.setLinkCount(static_cast<unsigned short>(std::min(info.linkCount, 0xFFFFULL)));
-            stat.setSize(0);
-            *item = addItemEx(context, stat, folder, nullptr, nullptr, options, ZuWriterAdd::usual);
-            return 0;
-        }
-    }
+    if (hasLinks && addHardLink(context, stat, folder, options, info, item))
+        return 0;
     if (!special && stat.getSize() == 0 && holdsNothing(data))
         data = nullptr;
     *item = addItemEx(context, stat, folder, path, data, options, addFlags);
-    if (*item && hasLinks) {
-        ZuString fullName;
-        (*item)->getFullName(fullName, nullptr, true);
-        std::lock_guard const lock(linkMutex_);
-        (*linkMap_)[info.device].insert(info.serialNumber, fullName);
-    }
+    if (*item && hasLinks)
+        rememberForHardLinks(info, **item);
     if (*item && (linkFlags & ZuAddFlag::alternateStreams))
         zuAltStreamAddFile(context, this, *item, path, options, nullptr, nullptr);
     return status;

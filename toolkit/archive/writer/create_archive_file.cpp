@@ -158,7 +158,7 @@ unsigned int CreateArchiveFile::addFilePattern(ZuArchiveContext* context, wchar_
     ZuPtr<ZuItemFilterListener> const listener = adding.context ? adding.context->getFilterListener() : nullptr;
     ZuPtr<FileSearch> const search = FileSearch::create(nullptr, writer_);
     search->setNameConvert(adding.options->getNameConvert());
-    // Else a link would get the data of its target, and stay a link.
+    // The search has to treat links as the options do, or one would get the data of its target and stay a link.
     unsigned int searchFlags = adding.options->getOptionFlags() & ZuItemOption::followLinks;
     if (writer_->getArchiveFlags() & ZuArchiveFlag::caseSensitive)
         searchFlags |= ZuSearchFlag::caseSensitive;

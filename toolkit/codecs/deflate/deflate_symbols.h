@@ -24,7 +24,7 @@ struct SplitValue {
     unsigned extraBits;
 };
 
-// Of length - 3, which is at most 255.
+// Takes the length less 3, which is at most 255.
 constexpr SplitValue splitLength(unsigned relativeLength)
 {
     if (relativeLength == longestRelativeLength)
@@ -33,7 +33,7 @@ constexpr SplitValue splitLength(unsigned relativeLength)
     return {firstLengthSymbol + 4 * extraBits + (relativeLength >> extraBits), extraBits};
 }
 
-// Of distance - 1.
+// Takes the distance less 1.
 constexpr SplitValue splitDistance(unsigned relativeDistance)
 {
     unsigned const extraBits = std::bit_width(relativeDistance | 2) - 2;

@@ -17,7 +17,7 @@ constexpr std::uint32_t unreadableCodes = 5;
 
 constexpr unsigned largestDictionary = 8192;
 constexpr unsigned longestRepetition = 321;
-// Its length has more bits.
+// Behind this length eight more bits follow, which are added to it.
 constexpr unsigned longLength = 63;
 
 class ClassicExplode {

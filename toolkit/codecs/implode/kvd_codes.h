@@ -30,7 +30,7 @@ constexpr unsigned lengthBase(unsigned code)
 }
 static_assert(lengthBase(15) + (1u << lengthExtraBits(15)) - 1 == endMark);
 
-// Of a distance, a code gives the upper part. So many bits follow, and the shortest repetitions make do with fewer.
+// A code gives the upper part of a distance, and this many bits the rest. The shortest repetitions make do with fewer.
 constexpr unsigned distanceExtraBits(unsigned length, unsigned dictionaryBits)
 {
     return length == shortestRepetition ? 2 : dictionaryBits;

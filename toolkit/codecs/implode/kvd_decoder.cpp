@@ -1,3 +1,7 @@
+// Decodes ZIP's method 10, whose form kvd_codes.h tells. A table finds each code by the next bits of the input, as for
+// deflate. Input comes in pieces that may end anywhere, so a symbol is decoded from whatever bits are there, and only
+// counts when it didn't need more than that.
+
 #include "codecs/implode/kvd_decoder.h"
 
 #include "codecs/inflate/decoding_tables.h"
@@ -56,7 +60,7 @@ Stop KvdDecoder::decode(std::span<std::uint8_t const>& input)
 
 Stop KvdDecoder::readHeader()
 {
-    // No data are shorter.
+    // Even empty data have four bytes.
     if (!bits_.has(32))
         return Stop::needsInput;
     unsigned const literalMode = bits_.take(8);

@@ -1,3 +1,9 @@
+// Imploding for ZIP's method 10. The codes are fixed, so all that can be chosen is which repetitions to use. For a
+// block, all positions in reach are sorted by their first two bytes, and the search for a repetition only walks through
+// those that begin like the data at hand. A short repetition gives way to a literal when the next position has a
+// clearly longer one. The same data always give the same bytes, so the order of the search and its limits must stay as
+// they are.
+
 #include "codecs/implode/kvd_encoder.h"
 
 #include "codecs/deflate/huffman_codes.h"
@@ -7,7 +13,7 @@
 // Each with the bit before it that tells literals from repetitions.
 struct KvdSymbols {
     std::array<HuffmanCode, 256> literals;
-    // By length, with the extra bits.
+    // The codes of lengths have their extra bits in them already.
     std::array<HuffmanCode, kvd::endMark + 1> lengths;
     std::array<HuffmanCode, 64> distances;
 };

@@ -1,5 +1,7 @@
-// Files of the Unix program compress (".Z") are LZW codes: each new string is one that came before and a byte more. The
-// codes grow from 9 bits to a largest size; from then on the table stays as it is, unless a code clears it.
+// Files of the Unix program compress (".Z") are LZW codes. Each code stands for a string, and after each one a new
+// string enters the table: the string before, and the first byte of this one. So encoder and decoder build the same
+// table, and none is stored; only the newest string can be asked for before the decoder has it. The codes grow from 9
+// bits to a largest size. From then on the table stays as it is, unless a code clears it.
 
 #include "codecs/copy_repetition.h"
 #include "codecs/decoder_buffer.h"

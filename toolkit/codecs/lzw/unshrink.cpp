@@ -1,5 +1,6 @@
-// Shrunk data are LZW codes: each new string is one that came before and a byte more. When the table is full, only
-// those strings are forgotten that no other one builds on.
+// Shrunk data are LZW codes. Each code stands for a string, and after each one a new string enters the table: the
+// string before, and the first byte of this one. When the table is full, the encoder has only those strings forgotten
+// that no other one builds on, and their codes are given to new ones. It also says when the codes become longer.
 
 #include "codecs/pulled_bits.h"
 

@@ -1,3 +1,9 @@
+// How the model learns. When only a shorter context knew a symbol, all longer ones get it now, with a first frequency
+// that is derived from what the shorter one has seen. Most strings never come again, so a symbol leads to no context at
+// first, but to its place in the text of what was coded. Only when coding gets there a second time, contexts are made,
+// each with the symbol that followed in the text. All these rules are part of the format: a decoder that learned
+// otherwise would soon read something else.
+
 #include "codecs/ppmd/model.h"
 
 #include <algorithm>

@@ -52,7 +52,7 @@ struct PPM_CONTEXT {
     static constexpr unsigned highSymbolFlag(unsigned symbol) { return symbol >= 0x40 ? hasHighSymbol : 0; }
 
     bool isBinary() const { return symbolCount == 0; }
-    // Of several states.
+    // The units that the states take in a context that isn't binary.
     std::uint32_t units() const { return (symbolCount + 2u) / 2; }
     void becomeBinary(STATE state);
 

@@ -1,5 +1,7 @@
 #include "codecs/ppmd/ppmd_streams.h"
 
+#include "foundation/values/byte_order.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -130,7 +132,7 @@ unsigned int PPMdExtractStream::extractAll()
         // An item of no bytes needs no parameters.
         if (compressed.read(word, sizeof(word)) < 2)
             return;
-        Parameters const parameters = unpack(word[0] | word[1] << 8);
+        Parameters const parameters = unpack(loadLittleEndian<std::uint16_t>(word));
         PpmdMemory const memory(StartSubAllocator(parameters.megabytes));
         DecodeFile(memory.get(), &plain, &compressed, parameters.order, static_cast<MR_METHOD>(parameters.restoration));
         plain.flush();

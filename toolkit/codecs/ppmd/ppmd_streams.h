@@ -31,7 +31,7 @@ public:
 
     // Hands over what was put.
     void flush();
-    // Of the bytes that went through; those read ahead don't count.
+    // How many bytes went through; those read ahead don't count.
     unsigned long long getCount() const { return before_ + next_; }
 
 private:

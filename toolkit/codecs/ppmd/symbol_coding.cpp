@@ -1,3 +1,9 @@
+// Codes each byte in the longest context that knows it. A symbol gets a share of the range coder's interval by its
+// frequency in the context. The rest is for the escape, which says that the symbol isn't there; then the next shorter
+// context is asked, where all symbols that are ruled out by now don't count any more. One context alone has seen too
+// little to tell how likely an escape is, so contexts of the same kind learn that together. Encoder and decoder go
+// through the same steps and change the model alike; only how they find the symbol differs.
+
 #include "codecs/ppmd/range_coder.h"
 
 #include <algorithm>
@@ -203,7 +209,7 @@ PPM_CONTEXT* codeSymbol(PPM_DATA& model, Direction& direction)
             if (!context->suffix)
                 return nullptr;
             context = model.suffixOf(*context);
-            // It has no other symbols than those excluded.
+            // A context that has only the excluded symbols is passed over.
         } while (context->symbolCount == model.maskedCount);
         direction.codeMasked(*context);
     }

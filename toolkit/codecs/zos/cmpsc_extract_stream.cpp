@@ -1,6 +1,7 @@
 #include "codecs/zos/cmpsc_extract_stream.h"
 
 #include "codecs/inflate/deflate_extract_stream.h"
+#include "foundation/values/byte_order.h"
 
 #include <Brimcore/codecs/codec_library.h>
 
@@ -79,9 +80,7 @@ void ZOS_CMPSCExtractStream::start()
     unsigned int const symbolBits = header[1] & 0xF, flags = header[1] & 0xF0;
     if (header[0] != 1 || symbolBits < 9 || symbolBits > 13 || !(flags & isDictionaryInside) || (flags & unknownFlags))
         throw ZuException(ZuStatus::codecNotStarted);
-    unsigned int const stored =
-        header[2] | header[3] << 8 | header[4] << 16 | static_cast<unsigned int>(header[5]) << 24;
-    readDictionary(stored, flags & isDeflated, 8 << symbolBits);
+    readDictionary(loadLittleEndian<std::uint32_t>(&header[2]), flags & isDeflated, 8 << symbolBits);
 
     unsigned int const workSize = zuGetZOSCMPSCBufferSize() + inputSize;
     CompressStream* const parameter = this;

@@ -9,7 +9,7 @@ namespace {
 constexpr unsigned int longForm = 0;
 constexpr unsigned int shortForm = 1;
 
-// Its first field is the size of the rest, and is there twice.
+// The long form begins with the size of its rest, which stands there twice.
 constexpr unsigned int longFormOverhead = 16;
 constexpr unsigned int longFormRest = longFormOverhead - 4;
 constexpr unsigned int shortFormOverhead = 4;

@@ -7,7 +7,7 @@ namespace {
 constexpr unsigned int oaepPadding = 0x40;
 constexpr unsigned int otherForm = 0x20000;
 
-// Of formatSignatureData: archives hold all signatures in the order of RSA's.
+// Archives hold all signatures in the order of RSA's, whatever the key is.
 constexpr int signatureForm = EVP_PKEY_RSA;
 
 } // namespace

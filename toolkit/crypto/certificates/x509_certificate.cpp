@@ -4,6 +4,7 @@
 #include "crypto/certificates/distinguished_name.h"
 #include "crypto/certificates/dsa_signature_form.h"
 #include "crypto/provider/openssl_binding.h"
+#include "foundation/values/byte_order.h"
 
 #include <algorithm>
 #include <utility>
@@ -14,7 +15,7 @@ using namespace ZuCertificateInfo;
 
 constexpr unsigned int inOneLine = 0x80;
 
-// For hasName.
+// The flags of hasName.
 constexpr unsigned int asCommonName = 0x01;
 constexpr unsigned int asEmail = 0x02;
 constexpr unsigned int asHost = 0x04;
@@ -57,11 +58,11 @@ ZuBuffer encodeExisting(T const* part, int (*encoder)(T const*, unsigned char**)
     return der;
 }
 
-void assignNumber(ZuBuffer& blob, unsigned int value, unsigned int size)
+template <class T>
+void assignNumber(ZuBuffer& blob, T value)
 {
-    blob.allocate(size);
-    for (unsigned int i = 0; i < size; ++i)
-        blob.bytes()[i] = value >> 8 * i;
+    blob.allocate(sizeof value);
+    storeLittleEndian(blob.bytes(), value);
 }
 
 bool isSame(std::optional<std::wstring> const& text, wchar_t const* name)
@@ -79,7 +80,7 @@ std::wstring shownName(X509_NAME const* name, unsigned int flags, int part)
     return nameAttribute(name, part).value_or(L"");
 }
 
-// The same of the certificate's name, or of an alternative one where it has nothing to show.
+// Shows the certificate's name in this way, or an alternative one where that has nothing to show.
 std::wstring shownNameOf(X509* certificate, unsigned int flags, int part)
 {
     bool const issuerWanted = (flags & 0xFFFF0000) == issuer;
@@ -139,14 +140,14 @@ bool BaseCertOpenSSL::getBlob(ZuBuffer& blob, unsigned int flags)
         std::uint32_t const usage = X509_get_key_usage(certificate);
         if (usage == 0 || usage == UINT32_MAX)
             return false;
-        assignNumber(blob, usage & 0x80FF, 2);
+        assignNumber<std::uint16_t>(blob, usage & 0x80FF);
         break;
     }
     case purposes:
-        assignNumber(blob, isEncryptionKey() | isSigningKey() << 1, 4);
+        assignNumber<std::uint32_t>(blob, isEncryptionKey() | isSigningKey() << 1);
         break;
     case 0xE0000:
-        assignNumber(blob, 1, 4);
+        assignNumber<std::uint32_t>(blob, 1);
         break;
     case keyAlgorithm: {
         KeyKind const key = kindOfKey(certificate);

@@ -21,7 +21,7 @@ constexpr std::size_t blockSize = sizeof(__m128i);
 // A fold waits for the one before it in its lane. With fewer of them the processor would wait, too.
 constexpr std::size_t lanes = 8;
 
-// Without its highest power.
+// The polynomial of CRC-32, lowest power in the highest bit, without its highest power.
 constexpr std::uint32_t divisor = 0xEDB88320;
 
 constexpr std::uint32_t timesX(std::uint32_t value)
@@ -37,7 +37,7 @@ constexpr long long powerOfX(unsigned int exponent)
     return power;
 }
 
-// Of x^64 and the divisor.
+// The quotient of x^64 and the divisor.
 constexpr long long quotient()
 {
     long long result = 0;

@@ -77,7 +77,7 @@ void CryptoHMAC::setHashValue(void const* value, unsigned int size)
 void CryptoHMAC::reset()
 {
     length_ = 0;
-    // Without a key: the one it has.
+    // Without a key OpenSSL begins anew with the one that it has.
     if (!EVP_MAC_init(context_.get(), nullptr, 0, nullptr))
         throw ZuException(ZuStatus::cipherFailed);
 }

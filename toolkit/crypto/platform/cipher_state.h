@@ -13,7 +13,7 @@ public:
     static std::optional<CipherState> make(bool encrypt, EVP_CIPHER const* cipher, std::span<unsigned char const> key,
                                            std::span<unsigned char const> iv);
 
-    // The bytes that update will give for so many.
+    // How many bytes update will give for an input of this size.
     std::size_t due(std::size_t size) const;
 
     // Both write to out, which must have the room, and answer how much; nothing when the cipher fails. For finish that

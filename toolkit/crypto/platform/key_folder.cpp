@@ -49,7 +49,7 @@ EVP_MD const* sha1()
     return static_cast<EVP_MD const*>(boundAlgorithm(*row).object);
 }
 
-// Without its extension.
+// The path that the files of a certificate share, up to their extension.
 fs::path fileOf(X509* certificate)
 {
     ZuBuffer const der = encodeCertificate(certificate);

@@ -14,9 +14,9 @@ struct Identity {
 
 namespace KeyFolder {
 
-// Their keys stay locked until they are used.
+// The certificates that have a private key here. The keys stay locked until they are used.
 std::vector<Identity> identities(ZuSession* session);
-// Those of the identities too.
+// All certificates in the folder, with or without a private key.
 std::vector<X509Ptr> certificates();
 
 // Both answer whether the folder now is as asked. The passphrase for a key comes from the session's listener; without

@@ -6,7 +6,7 @@
 
 #include <Brimcore/foundation/buffer.h>
 
-// Of the numbers that the key works on, in bytes.
+// The size of the numbers that the key works on, in bytes.
 unsigned int keyBlockSize(EVP_PKEY* key);
 
 // PKCS #1's paddings; signatures always have the older one.

@@ -94,7 +94,7 @@ void CryptoKey::derive(unsigned int id, ZuHash* hash, unsigned int bits)
     algorithm_ = provider_->createAlgorithm(id, bits);
     SimpleSecureBuffer key;
     key.allocate(keySize(*algorithm_));
-    // Of the three keys of triple DES the third is then the first again.
+    // With two keys for triple DES, the first one serves as the third, too.
     bool const twoKeys = id == ZU_ENCRYPT_3DES_112;
     std::span<unsigned char> const derived(key.bytes(), twoKeys ? 16 : key.size());
     if (auto* const digest = interfaceOf<CryptoHash>(hash))

@@ -25,7 +25,7 @@ public:
     static ZuPtr<CertificateIterator> select(CertificateIterator* source, unsigned int count, ZuSelect* criteria,
                                              bool any);
     static ZuPtr<ZuCertificate> selectBestCert(std::vector<ZuPtr<ZuCertificate>>& candidates, unsigned int flags);
-    // The lower the better.
+    // Rates a certificate by its faults; the one with the lowest score is the best.
     static unsigned int calcTrustScore(unsigned int status, unsigned int flags);
     static bool shouldInclude(ZuCertificate* certificate, unsigned int count, ZuSelect* criteria, bool any);
     static bool shouldInclude(ZuCertificate* certificate, unsigned int filter);

@@ -1,6 +1,7 @@
 #include "crypto/stores/base_certificate_store.h"
 
 #include "crypto/certificates/distinguished_name.h"
+#include "foundation/values/byte_order.h"
 
 #include <algorithm>
 #include <bit>
@@ -31,9 +32,7 @@ bool isWholeDer(std::span<unsigned char const> data)
     std::size_t const lengthBytes = data[1] < 0x80 ? 1 : 1 + (data[1] & 0x7F);
     if (data[1] == 0x80 || lengthBytes > 5 || data.size() < 1 + lengthBytes)
         return false;
-    std::uint64_t length = lengthBytes == 1 ? data[1] : 0;
-    for (unsigned char const byte : data.subspan(2, lengthBytes - 1))
-        length = length << 8 | byte;
+    std::uint64_t const length = lengthBytes == 1 ? data[1] : loadBigEndian(data.subspan(2, lengthBytes - 1));
     std::uint64_t const shortest = lengthBytes == 1 ? 0 : lengthBytes == 2 ? 0x80 : 1ULL << 8 * (lengthBytes - 2);
     return length >= shortest && length == data.size() - 1 - lengthBytes;
 }

@@ -49,12 +49,12 @@ public:
     ZuPtr<CertificateIterator> select(unsigned int count, ZuSelect* criteria, unsigned int filter) override;
     unsigned int getType() override;
 
-    // Of the store's own certificates only.
+    // Walks over the store's own certificates, without those of linked stores.
     ZuPtr<CertificateIterator> getInternalIterator(unsigned int filter);
     bool setFriendlyName(ZuCertificate*, wchar_t const*) override { return false; }
-    // All equal ones; linked stores keep theirs.
+    // Removes all certificates that are equal to this one; linked stores keep theirs.
     bool remove(ZuCertificate* certificate, unsigned int flags) override;
-    // The first equal one; false when there is none.
+    // Removes the first certificate that is equal to this one; false when there is none.
     bool removeCertificate(ZuCertificate* certificate);
     // Empties the store, which then takes everything.
     void close();

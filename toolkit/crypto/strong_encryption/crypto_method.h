@@ -50,7 +50,7 @@ public:
     unsigned int load(void const* data, unsigned int size, unsigned int form) override;
     unsigned int save(void* data, unsigned int size, unsigned int form) const override;
     bool isEqual(void const* data, unsigned int size, unsigned int form) const override;
-    // The same for entries that the same keys open.
+    // Answers the same text for all entries that the same keys open.
     std::string getRecipientIdentity() const;
     unsigned int getRecipientCount() const { return recipients_.size(); }
     unsigned int getRecipientHashAlg() const { return recipientHashAlgorithm_; }
@@ -90,12 +90,12 @@ private:
 
     ZuPtr<ZuSession> session_;
     ZuPtr<CryptoProvider> provider_;
-    // The central method of an entry's.
+    // The central method, in the method of an entry; null in a central one.
     ZuPtr<CryptoMethod> reference_;
     ZuPtr<CryptoKey> key_;
 
     ZuPtr<ZuCryptoAlg> algorithm_;
-    // Where the random data are encrypted with another cipher than the entries.
+    // The cipher of the random data, where it isn't that of the entries.
     ZuPtr<ZuCryptoAlg> randomDataAlgorithm_;
     unsigned int flags_ = 0;
     // What is still needed for the key: ZuEncryptFlag::password, certificates.
@@ -119,6 +119,6 @@ private:
     ZuPtr<ZuCertificateStore> reportStore_;
     unsigned short recipientHashAlgorithm_ = ZU_HASH_SHA1;
     unsigned short recipientHashSize_ = 0;
-    // Of each recipient the hash of the public key, and behind it the key encrypted for it.
+    // For each recipient, the hash of the public key and behind it the key encrypted for it.
     std::vector<ZuBuffer> recipients_;
 };

@@ -51,7 +51,8 @@ ZuPtr<ZuCryptoMethod> CryptoMethod::adjustKey(void const* iv, unsigned int ivSiz
     return entry;
 }
 
-// The first entry's IV encrypts them; each further entry finds them as its readers will, decrypted with its own.
+// The random data are encrypted with the IV of the first entry. Each further entry finds them as its readers will,
+// decrypted with its own.
 SimpleSecureBuffer CryptoMethod::randomData(void const* iv, unsigned int ivSize)
 {
     if (encryptedRandomData_.size())

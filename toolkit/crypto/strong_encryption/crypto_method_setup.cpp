@@ -55,7 +55,7 @@ bool derivePbkdf2(std::span<unsigned char const> password, std::span<unsigned ch
     auto const add = [&](void const* data, std::size_t count) {
         return EVP_MAC_update(context.get(), static_cast<unsigned char const*>(data), count) == 1;
     };
-    // The same key again.
+    // Without a key OpenSSL begins anew with the one that it has.
     auto const restart = [&] { return EVP_MAC_init(context.get(), nullptr, 0, nullptr) == 1; };
     for (unsigned char block = 1; !key.empty(); ++block) {
         unsigned char const number[] = {0, 0, 0, block};

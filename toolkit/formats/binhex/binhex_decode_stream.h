@@ -17,7 +17,7 @@ public:
     ZuPtr<ZuStream> clone() override { return {}; }
     unsigned int getStat(ZuStat* stat) override;
 
-    // Of what was read since the last reset. Two zero bytes more make it the value that the format stores.
+    // The checksum of what was read since the last reset. Two zero bytes more make it the value that the format stores.
     unsigned short getCheckSum() const { return checkSum_; }
     void resetCheckSum() { checkSum_ = 0; }
     static unsigned short computeCrc16(void const* data, unsigned int length, unsigned short crc);

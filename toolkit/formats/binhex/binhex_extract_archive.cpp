@@ -2,6 +2,7 @@
 
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/sub_stream.h"
+#include "foundation/values/byte_order.h"
 
 #include <array>
 #include <string_view>
@@ -11,21 +12,13 @@ namespace {
 constexpr unsigned int wrongHeaderSum = 1401, noHeader = 1402;
 constexpr unsigned int lineBufferSize = 4096;
 
-unsigned int bigEndian(unsigned char const* bytes, unsigned int count)
-{
-    unsigned int value = 0;
-    for (unsigned int i = 0; i < count; ++i)
-        value = value << 8 | bytes[i];
-    return value;
-}
-
 // Reads the stored checksum of what the stream has given since its last reset, and compares.
 bool isCheckSumRight(BinHexDecodeStream& data)
 {
     constexpr unsigned char zeros[2] = {};
     unsigned short const expected = BinHexDecodeStream::computeCrc16(zeros, sizeof zeros, data.getCheckSum());
     unsigned char stored[2];
-    return readFully(&data, stored, sizeof stored) == sizeof stored && bigEndian(stored, 2) == expected;
+    return readFully(&data, stored, sizeof stored) == sizeof stored && loadBigEndian(stored) == expected;
 }
 
 } // namespace
@@ -61,7 +54,7 @@ bool BinHexExtractArchive::readHeader(BinHexDecodeStream& data, BaseArchiveItem&
     if (!isCheckSumRight(data))
         throw ZuException(wrongHeaderSum);
     headerSize_ = 1 + nameSize + fixedSize + checkSumSize;
-    dataSize_ = bigEndian(header.data() + nameSize + dataSizeAt, 4);
+    dataSize_ = loadBigEndian<std::uint32_t>(header.data() + nameSize + dataSizeAt);
     std::string_view const name(reinterpret_cast<char const*>(header.data()), nameSize);
     item.setName(ZuString(name.data(), name.substr(0, name.find('\0')).size(), 0));
     item.setSize(dataSize_);
@@ -103,7 +96,7 @@ ZuPtr<ZuStream> BinHexExtractArchive::extractStream(ZuArchiveContext* context, Z
     auto* const data = interfaceOf<BinHexDecodeStream>(static_cast<ZuStream*>(stream));
     if (!data)
         return stream;
-    // Its checksum stands behind the item's data.
+    // The checksum of the data stands behind them.
     return ExtractArchiveItemStream::create(SubStream::create(data, dataSize_), item, flags, data, nullptr, nullptr);
 }
 

@@ -6,6 +6,7 @@ namespace {
 bool const registered = registerArchiveFormat({
     .types = {ZU_ARCHIVE_BINHEX},
     .createReader = [](ZU_ARCHIVE_TYPE) -> ZuPtr<ExtractArchive> { return BinHexExtractArchive::create(); },
+    .mostItems = 1,
 });
 
 } // namespace

@@ -108,7 +108,7 @@ void UUDecodeArchive::measure(LineStream& lines, BaseArchiveItem& item)
         loadStatus_ = ZuStatus::invalidTarget;
 }
 
-// It isn't listed, so it would be lost when the text is saved.
+// Further files behind the first aren't listed, so they would be lost when the text is saved.
 bool UUDecodeArchive::hasAnotherFile(LineStream& lines)
 {
     ZU_ENCODE_TYPE const type = type_;

@@ -39,10 +39,10 @@ private:
     bool isSequential() const { return archiveFlags_ & ZuArchiveFlag::sequential; }
 
     ZU_ENCODE_TYPE type_;
-    // Of a stream that can't be gone back in: what was read ahead is here.
+    // Both stay where the stream can't be gone back in, because they hold what was read ahead.
     ZuPtr<LineStream> lines_;
     ZuPtr<DecodeStream> decoder_;
-    // Found out when the archive is loaded.
+    // Set while the archive is loaded, which finds out the size: listeners hear how far that has come.
     ArchiveContext* loadContext_ = nullptr;
     std::optional<unsigned long long> size_;
     bool isWhole_ = true;

@@ -95,7 +95,7 @@ bool GZipArchiveItem::readOptionalFields(ZuStream* stream, unsigned int codePage
         unsigned char length[2];
         if (readFully(stream, length, 2) < 2)
             return false;
-        unsigned int const size = length[0] | length[1] << 8;
+        auto const size = loadLittleEndian<std::uint16_t>(length);
         if (size != 0 && readFully(stream, extraField_.allocate(size), size) < size)
             return false;
     }

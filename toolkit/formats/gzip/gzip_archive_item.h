@@ -42,7 +42,7 @@ public:
     void setStat(ZuStat const& stat, unsigned short mode) override;
 
 private:
-    // Of the header.
+    // The flags in the header.
     enum Flag : unsigned char {
         isText = 0x01,
         hasCheck = 0x02,

@@ -14,9 +14,11 @@ ZuPtr<ZuStream> unwrap(ZuSession*, ZuStream* stream)
 
 bool const registered = registerArchiveFormat({
     .types = {ZU_ARCHIVE_GZIP},
-    .createWriter = [](ZU_ARCHIVE_TYPE, unsigned int) -> ZuPtr<CreateArchive> { return GZipCreateArchive::create(); },
+    .createWriter = [](ZU_ARCHIVE_TYPE) -> ZuPtr<CreateArchive> { return GZipCreateArchive::create(); },
     .createReader = [](ZU_ARCHIVE_TYPE) -> ZuPtr<ExtractArchive> { return GZipExtractArchive::create(); },
     .unwrap = unwrap,
+    .mostItems = 1,
+    .usualMethod = ZU_METHOD_DEFLATE,
 });
 
 } // namespace

@@ -54,7 +54,7 @@ void* LhaArchiveItem::getInterface(unsigned int id)
 
 bool LhaArchiveItem::readHeader(ZuStream* stream)
 {
-    // As far as all levels have it.
+    // The part of the header that all levels have.
     constexpr unsigned int commonSize = 21;
 
     if (!stream)
@@ -97,7 +97,7 @@ bool LhaArchiveItem::readHeader(ZuStream* stream)
     return true;
 }
 
-// All in one header, whose size is in a single byte.
+// Level 0 has all in one header, whose size is in a single byte.
 void LhaArchiveItem::readLevel0(LhaHeaderParts& parts, Names& names)
 {
     constexpr unsigned int attributesAt = 19;
@@ -111,7 +111,7 @@ void LhaArchiveItem::readLevel0(LhaHeaderParts& parts, Names& names)
         refuseHeader();
 }
 
-// The same with extended headers behind it, which old tools take for data: they count as such.
+// Level 1 is level 0 with extended headers behind it. Old tools take these for data, so they count as such.
 void LhaArchiveItem::readLevel1(LhaHeaderParts& parts, Names& names)
 {
     readOldFields(parts, names);
@@ -121,13 +121,13 @@ void LhaArchiveItem::readLevel1(LhaHeaderParts& parts, Names& names)
     compressSize_ -= extendedSize;
 }
 
-// Even the name is in an extended header, and the size at the start covers them all.
+// In level 2 even the name is in an extended header, and the size at the start covers them all.
 void LhaArchiveItem::readLevel2(LhaHeaderParts& parts, Names& names)
 {
     modifyDate_ = ZuDate(fieldsOf(parts.bytes().subspan(timeAt)).take<std::uint32_t>());
     checkSum_ = parts.takeNumber<std::uint16_t>();
     readExtendedHeaders(parts, names);
-    // It may end in a byte that only fills up.
+    // A byte that only fills up may end the header.
     unsigned int const wholeSize = fieldsOf(parts.bytes()).take<std::uint16_t>();
     if (wholeSize > parts.bytes().size())
         parts.take(wholeSize - parts.bytes().size());

@@ -152,7 +152,7 @@ int findVolume(RarContext& context, char* buffer)
 
 int volumeOpened(RarContext& context, char const* path)
 {
-    // What lies in its place need not be remembered.
+    // Only a volume that somebody had to find is remembered; the others lie where the library looks.
     if (context.attempts != 0)
         context.reader->answers.volumes.insert_or_assign(std::string(nameOf(path)), path);
     context.volume = context.attempts = 0;

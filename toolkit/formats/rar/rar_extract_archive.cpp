@@ -141,7 +141,7 @@ bool RarExtractArchive::findFirstEntry()
 
 ZuPtr<BaseArchiveItem> RarExtractArchive::readEntry()
 {
-    // Not before: an entry stays listed when its volumes end the listing.
+    // The last entry is skipped only now: it stays listed when its volumes end the listing.
     if (headersRead_ > 0)
         skipEntry();
     std::array<char, 8> comment{};

@@ -6,6 +6,7 @@ namespace {
 bool const registered = registerArchiveFormat({
     .types = {ZU_ARCHIVE_RAR},
     .createReader = [](ZU_ARCHIVE_TYPE) -> ZuPtr<ExtractArchive> { return RarExtractArchive::create(); },
+    .readsFileByName = true,
 });
 
 } // namespace

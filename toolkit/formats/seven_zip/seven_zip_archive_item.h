@@ -25,7 +25,7 @@ public:
     void setCheckSum(unsigned int checkSum);
     // "LZMA2:24 7zAES:19", say: how it was compressed, and behind a space how it was encrypted.
     void setMethod(wchar_t const* method) { method_ = ZuString(method); }
-    // Of a symbolic link whose data don't tell.
+    // Sets the target of a symbolic link whose data don't tell it.
     void setLinkName(wchar_t const* target) { linkName_ = target; }
 
 private:

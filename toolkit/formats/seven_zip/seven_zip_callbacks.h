@@ -4,7 +4,7 @@
 #pragma once
 
 #include "archive/extract/extraction_pass.h"
-#include "zip/crypto/password_cache.h"
+#include "crypto/encrypted_data/password_cache.h"
 
 #include <Brimcore/codecs/seven_zip_bridge.h>
 

@@ -12,7 +12,7 @@
 
 namespace {
 
-// Larger ones go through a file.
+// Up to this size, data wait in memory until their header is written; larger ones wait in a file.
 constexpr unsigned int memoryLimit = 1 << 20;
 
 // A symbolic link of another format, whose data say where it leads.
@@ -140,7 +140,7 @@ try {
         target_->setSize(*entry.start);
         target_->seek(*entry.start, ZU_SEEK_BEGIN);
     } else if (entry.headerSize != 0) {
-        // It can't be taken back. The next entry has to begin where this one's header says.
+        // A header that went into a pipe can't be taken back. The next entry has to begin where it says.
         writeZeros(*entry.start + entry.headerSize + TarArchiveItem::paddedSize(entry.item->getSize()) -
                    target_->tell());
     }
@@ -218,7 +218,7 @@ ZuArchiveItem* TarCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& st
     ZuPtr<ZuStream> out;
     ZuArchiveItem* const added = addItemBeginEx(context, own, folder, out, options, addFlags);
     if (data && out) {
-        // Of a file that grows meanwhile, a pipe gets what the header says.
+        // A pipe gets as much of a file that grows meanwhile as the header says.
         bool const isFixed = isSequential() && !entry_.buffer;
         guardEntry([&] { data->copyTo(out, isFixed ? entry_.item->getSize() : zuCopyAll, nullptr, nullptr); });
     }

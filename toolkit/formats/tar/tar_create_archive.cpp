@@ -28,7 +28,7 @@ void TarCreateArchive::initialize(ZuSession* session, ZuArchiveContext* context,
 
 void TarCreateArchive::requireOutput() const
 {
-    // A finished archive has none, either: if another save failed, it would be deleted.
+    // A finished archive has no output, either: if another save failed, it would be deleted.
     if (!target_)
         throw ZuException(ZuStatus::notOpen);
 }

@@ -155,7 +155,7 @@ void TarExtractArchive::loadItems(Loading& loading)
             archiveStream_->seek(size, ZU_SEEK_CURRENT);
         doubtfulFrom_ = 0;
     }
-    // They aren't listed, so they would be lost when the archive is saved.
+    // Entries behind the end mark aren't listed, so they would be lost when the archive is saved.
     if (hasHeaderBehindEnd(archiveStream_))
         loading.status = ZuStatus::invalidTarget;
     // Only at its end a codec can say whether all was well.
@@ -192,7 +192,7 @@ unsigned int TarExtractArchive::codecDamageOf(TarArchiveItem& item) const
 
 ZuPtr<ZuStream> TarExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
 {
-    // So few are had sooner by reading up to each of them.
+    // An archive with fewer files isn't worth a copy: each is had sooner by reading up to it.
     constexpr unsigned long long worthCopy = 6;
 
     ZuPtr<ZuStream> stream = streamFor(context);

@@ -6,10 +6,9 @@ namespace {
 
 bool const registered = registerArchiveFormat({
     .types = {ZU_ARCHIVE_TAR, ZU_ARCHIVE_TAR_5, ZU_ARCHIVE_TAR_6, ZU_ARCHIVE_TAR_7},
-    .createWriter = [](ZU_ARCHIVE_TYPE type, unsigned int) -> ZuPtr<CreateArchive> {
-        return TarCreateArchive::create(type);
-    },
+    .createWriter = [](ZU_ARCHIVE_TYPE type) -> ZuPtr<CreateArchive> { return TarCreateArchive::create(type); },
     .createReader = [](ZU_ARCHIVE_TYPE) -> ZuPtr<ExtractArchive> { return TarExtractArchive::create(); },
+    .extensionInWrapper = L".tar",
 });
 
 } // namespace

@@ -208,7 +208,7 @@ void TarArchiveItem::readRecords(std::string_view records)
         // These two aren't worth a header of their own, which they would need for each entry.
         else if (keyword != "atime" && keyword != "ctime")
             appendPaxRecord(own_.otherRecords, *record);
-        // The path beside it is made up.
+        // A sparse file bears a made-up path besides this one, which is its own.
         if (keyword == "GNU.sparse.name") {
             hasSparseName = true;
             name_ = wide(value);
@@ -243,7 +243,7 @@ void TarArchiveItem::readStdHeader(unsigned char const* header, ZU_ARCHIVE_TYPE 
             throw ZuException(TarStatus::unreadableHeader);
         size_ = compressSize_ = size;
     }
-    // It must stay possible to count on from there.
+    // The place behind the data has to be a number that streams can go to.
     if (size_ > static_cast<unsigned long long>(std::numeric_limits<long long>::max()) - tarBlockSize)
         throw ZuException(TarStatus::unreadableHeader);
     if (modifyDate_ == ZuDate())
@@ -293,7 +293,7 @@ void TarArchiveItem::takeType(char type, unsigned int mode)
         fileType = S_IFBLK;
         break;
     case '5':
-    // In GNU's incremental archives, with a list of what the folder held as its data.
+    // A folder in GNU's incremental archives, with a list of what it held as its data.
     case 'D':
         fileType = S_IFDIR;
         break;
@@ -317,7 +317,7 @@ void TarArchiveItem::takeType(char type, unsigned int mode)
     setAttributes(type == 'V' ? volumeLabel : (fileType | (mode & permissions)) << 16);
 }
 
-// It goes on behind the header when it has more than four parts.
+// The map of a sparse file goes on behind the header when it has more than four parts.
 void TarArchiveItem::skipSparseMap(ZuStream* stream, unsigned char const* header)
 {
     constexpr std::size_t continuedInHeader = 482, continuedInBlock = 504;

@@ -50,7 +50,7 @@ public:
         bytes_[field.offset] |= 0x80;
     }
 
-    // Of the forms with a fixed field, only GNU's knows what was before 1970.
+    // Among the forms with a fixed field, only GNU's knows what was before 1970.
     void date(long long seconds)
     {
         if (seconds >= 0 || !isGnu_) {
@@ -92,7 +92,7 @@ void appendLongText(std::string& out, char type, std::string const& text)
     block.text(TarField::name, "././@LongLink");
     for (TarField const field : {TarField::mode, TarField::userId, TarField::groupId, TarField::date})
         block.number(field, 0);
-    // With the 0 at its end.
+    // The size counts the 0 at the text's end.
     block.number(TarField::size, text.size() + 1);
     block.text(TarField::type, {&type, 1});
     block.text(TarField::userName, "root");

@@ -7,7 +7,7 @@
 
 struct TarExtractArchive::Pass : ExtractionPass {
     ZuPtr<ZuStream> archive;
-    // Else nobody has been told yet whether the archive is whole.
+    // Whether the archive was listed before. Otherwise nobody has been told yet whether it is whole.
     bool isListed;
 
     // False when the archive ends before.

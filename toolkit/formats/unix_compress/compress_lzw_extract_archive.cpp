@@ -10,7 +10,12 @@ constexpr std::wstring_view extensions[] = {L"z"};
 bool const registered = registerArchiveFormat({
     .types = {ZU_ARCHIVE_COMPRESS},
     .createReader = [](ZU_ARCHIVE_TYPE) -> ZuPtr<ExtractArchive> { return CompressLZWExtractArchive::create(); },
+    .mostItems = 1,
 });
+
+// Two more formats of one packed file have their numbers, but no reader yet.
+bool const othersRegistered = registerArchiveFormat(
+    {.types = {static_cast<ZU_ARCHIVE_TYPE>(18), static_cast<ZU_ARCHIVE_TYPE>(20)}, .mostItems = 1});
 
 } // namespace
 

@@ -15,7 +15,7 @@ protected:
     NumberedVolumeStream(ZuSplitArchiveListener* listener, wchar_t const* name,
                          std::initializer_list<wchar_t const*> extensions);
 
-    // Of a file behind the first, such as L".a01".
+    // The extension of a file behind the first, such as L".a01".
     virtual ZuString extensionOf(unsigned int segment) const = 0;
     // Whether the listener is worth asking for a segment that isn't there.
     virtual bool mayExist(unsigned int /*segment*/) { return true; }

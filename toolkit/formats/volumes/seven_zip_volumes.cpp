@@ -58,7 +58,7 @@ unsigned long long SevenZipMultiStream::seek(long long offset, ZU_SEEK_DIR origi
 ZuPtr<ZuStream> SevenZipMultiStream::clone()
 {
     ZuPtr<SevenZipMultiStream> const copy = makeObject<SevenZipMultiStream>(listener_, streamName_);
-    // Nobody is asked twice where they lie.
+    // The copy knows where the segments lie, so that nobody is asked twice.
     for (unsigned int segment = 0; segment < segmentCount_; ++segment) {
         if (wchar_t const* const name = getSegmentName(segment))
             copy->setSegmentName(segment, name);

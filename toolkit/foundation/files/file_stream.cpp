@@ -239,7 +239,7 @@ unsigned int FileStream::read(void* buffer, unsigned int size)
 
 unsigned int FileStream::readBlocks(char* to, unsigned int size)
 {
-    // Nothing is gained by taking these through the block.
+    // Large reads go straight to the caller: nothing is gained by taking them through the block.
     bool const isLarge = size >= blockCapacity;
     unsigned int done = 0;
     while (done < size && !atEnd_) {
@@ -415,7 +415,7 @@ ZuPtr<ZuStream> FileStream::clone()
     if (name_.empty())
         return {};
     checkOpen();
-    // The other one reads from the disk.
+    // The clone reads from the disk, and would miss what is still in the block.
     flush();
     // The same file, whatever has taken its name since.
     std::wstring const path = L"/proc/self/fd/" + std::to_wstring(descriptor_);

@@ -84,7 +84,7 @@ private:
 
     ZuString name_;
     int descriptor_ = -1;
-    // Where there is one, it owns the descriptor.
+    // The file as stdio has it: for pipes and terminals, and for files that came that way. Then it owns the descriptor.
     std::FILE* file_ = nullptr;
     unsigned int access_;
     unsigned int share_;

@@ -10,7 +10,7 @@
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
-// Never destroyed.
+// The pointer is never destroyed, because streams may still be closed while the process ends.
 ZuPtr<FileSystem>& g_pFileSystem = *new ZuPtr<FileSystem>(FileSystem::create());
 
 ZuPtr<ZuFileSystem2> zuCreateFileSystem()

@@ -49,7 +49,6 @@ public:
     // The same as above for a file that is open, which needn't be looked up; the path only tells what failed. Without a
     // descriptor the path counts.
     void setFileStat(int descriptor, std::string const& path, ZuStat const& stat, unsigned int options);
-    // The status of a system error.
     unsigned int lookupError(unsigned int systemError);
     void convertName(ZuString& out, wchar_t const* name, unsigned int length);
     void getFullPathNoResolveLinks(ZuString& out, wchar_t const* path);
@@ -57,12 +56,12 @@ public:
     bool getUserDirectoryA(ZuBuffer& out, unsigned int flags);
     // The 32 bytes that another system's file manager keeps for a file. Option 1 doesn't follow a link.
     bool getMacCmnFinderData(wchar_t const* path, unsigned char* data, unsigned int size, unsigned int options);
-    // Of an open file, which needn't be looked up.
+    // The same of an open file, which needn't be looked up.
     bool getMacCmnFinderData(int descriptor, unsigned char* data, unsigned int size);
     bool setMacCmnFinderData(wchar_t const* path, unsigned char const* data, unsigned int size, unsigned int options);
 
 private:
-    // Throws 104 for a missing one.
+    // The path as the system takes it. Throws 104 without a path.
     static std::string nativePath(wchar_t const* path);
     // Only the superuser can give files away.
     static void setOwner(int descriptor, std::string const& path, ZuStat const& stat);

@@ -24,7 +24,7 @@ void changeMode(int descriptor, std::string const& path, unsigned int mode, unsi
 
 void changeDates(int descriptor, std::string const& path, ZuStat const& stat)
 {
-    // Both can only be set together: one that isn't known follows the other.
+    // The two dates can only be set together: one that isn't known follows the other.
     ZuDate access = stat.getModifyDate(), modify = stat.getAccessDate();
     stat.getDate(access, ZU_DATE_ACCESS);
     stat.getDate(modify, ZU_DATE_MODIFY);

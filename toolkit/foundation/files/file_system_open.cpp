@@ -15,7 +15,7 @@
 
 namespace {
 
-// No file has one here.
+// Whether the path names a file's resource fork, which no file has here.
 bool isResourceFork(std::string_view path)
 {
     return path.ends_with("/..namedfork/rsrc");

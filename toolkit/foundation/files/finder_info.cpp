@@ -2,7 +2,7 @@
 
 #include <sys/xattr.h>
 
-// File servers for that other system keep the data under the same name.
+// The attribute has the name under which file servers for macOS keep the same data.
 
 namespace {
 

@@ -74,7 +74,7 @@ protected:
 
     // The file whose name these parts make, for reading; empty when it can't be opened.
     ZuPtr<ZuStream> openFile(wchar_t const* folder, wchar_t const* name, wchar_t const* extension);
-    // What openSegment ends with.
+    // Goes on with this stream as the current segment. An openSegment that finds one ends with this.
     void setCurrent(ZuStream* stream, unsigned int segment);
 
     ZuPtr<ZuStream> current_;
@@ -82,7 +82,7 @@ protected:
     unsigned long long segmentSize_ = ~0ULL;
     unsigned int segmentCount_ = 1;
     ZuString streamName_;
-    // Of the last file that was tried.
+    // The path of the last file that openFile tried.
     ZuString fileName_;
     unsigned short flags_ = 0;
     ZuPtr<ZuSplitArchiveListener> listener_;

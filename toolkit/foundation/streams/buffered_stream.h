@@ -25,7 +25,7 @@ public:
     void flush() override;
     unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment) override;
     void close() override;
-    // Without writing what is pending.
+    // Closes the stream without writing what is pending.
     void letGo() { FilteredStream::close(); }
     bool setSize(unsigned long long size) override;
     unsigned int getStat(ZuStat* stat) override;

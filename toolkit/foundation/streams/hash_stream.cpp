@@ -1,5 +1,6 @@
 #include "foundation/streams/hash_stream.h"
 
+#include "foundation/values/byte_order.h"
 #include "foundation/values/text_bytes.h"
 
 #include <algorithm>
@@ -101,8 +102,8 @@ unsigned int HashStream::getCheckSum(unsigned short algorithm)
     hash->getHashValue(value);
     unsigned char const* const bytes = value.bytes();
     if (value.size() == 4)
-        return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | static_cast<unsigned int>(bytes[3]) << 24;
-    return value.size() == 2 ? bytes[0] | bytes[1] << 8 : 0;
+        return loadLittleEndian<std::uint32_t>(bytes);
+    return value.size() == 2 ? loadLittleEndian<std::uint16_t>(bytes) : 0;
 }
 
 void HashStream::addHash(ZuHash* hash)

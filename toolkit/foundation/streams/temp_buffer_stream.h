@@ -6,7 +6,7 @@
 
 class TempBufferStream : public ZuCounted<ZuStream> {
 public:
-    // The folder is for the file.
+    // The temporary file is made in the folder, once the data have outgrown the limit.
     static ZuPtr<TempBufferStream> create(wchar_t const* folder, unsigned int limit);
 
     TempBufferStream(wchar_t const* folder, unsigned int limit) : limit_(limit), folder_(folder) {}
@@ -30,7 +30,7 @@ private:
 
     ZuBuffer memory_;
     unsigned int const limit_;
-    // In memory only.
+    // Both count while the data are in memory. The file keeps its own position.
     unsigned int position_ = 0;
     unsigned int size_ = 0;
     ZuString folder_;

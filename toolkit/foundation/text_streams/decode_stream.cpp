@@ -170,7 +170,7 @@ void DecodeStream::close()
         throw ZuException(ZuStatus::wrongCheckValue);
 }
 
-// It follows behind a "=" in a line of its own.
+// The checksum follows behind a "=" in a line of its own.
 bool DecodeStream::isChecksumRight()
 {
     ZuBuffer value;

@@ -21,7 +21,7 @@ public:
     unsigned int write(void const*, unsigned int) override { throw ZuException(ZuStatus::cannotWrite); }
     // Only tells how many bytes were read.
     unsigned long long seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment) override;
-    // Of lines that count their bytes: whether all of them were there, and nothing else among them, up to a proper end.
+    // Whether lines that count their bytes were all there, with nothing else among them, up to a proper end.
     bool isWhole() const { return endSeen_ && !isDamaged_; }
     // Throws 1002 when everything was read and the checksum behind it is another one.
     void close() override;
@@ -47,13 +47,13 @@ private:
     unsigned int takeDecoded(unsigned char* target, unsigned int size);
     bool isChecksumRight();
 
-    // In place of a character's value.
+    // Stand in the table for characters without a value: skipped ones are passed over, foreign ones end the data.
     static constexpr unsigned char skipped = 0xFE;
     static constexpr unsigned char foreign = 0xFF;
 
     ZU_ENCODE_TYPE const type_;
     std::array<unsigned char, 256> values_;
-    // The parent of the types that are read by lines.
+    // For the types that are read by lines this is the parent, else null.
     LineStream* lines_ = nullptr;
 
     ZuBuffer input_;

@@ -78,7 +78,7 @@ void EncodeStream::finishText()
 {
     if (fill_ == 0)
         return;
-    // Without it the reader would find a line end that the text doesn't have.
+    // The last line ends softly, or the reader would find a line end that the text doesn't have.
     if (type_ == ZU_ENCODE_QUOTED)
         softBreak();
     else

@@ -7,7 +7,7 @@
 
 namespace {
 
-// From 1601 to 1970.
+// The time from 1601 to 1970 in steps of 100 ns.
 constexpr unsigned long long fileTimeOf1970 = 0x019DB1DED53E8000;
 constexpr unsigned long long fileTimePerSecond = 10'000'000;
 

@@ -1,5 +1,7 @@
 #include "foundation/values/field_loader.h"
 
+#include "foundation/values/byte_order.h"
+
 #include <Brimcore/foundation/exception.h>
 
 namespace {
@@ -9,10 +11,7 @@ unsigned char const* load(unsigned char const* cursor, unsigned int& remaining, 
 {
     if (!cursor || remaining < sizeof(T))
         throw ZuException(ZuStatus::invalidArgument);
-    T loaded = 0;
-    for (unsigned int i = 0; i < sizeof(T); ++i)
-        loaded |= static_cast<T>(cursor[i]) << 8 * (littleEndian ? i : sizeof(T) - 1 - i);
-    value = loaded;
+    value = littleEndian ? loadLittleEndian<T>(cursor) : loadBigEndian<T>(cursor);
     remaining -= sizeof(T);
     return cursor + sizeof(T);
 }

@@ -2,10 +2,11 @@
 
 #pragma once
 
+#include "foundation/values/byte_order.h"
+
 #include <Brimcore/foundation/exception.h>
 
 #include <algorithm>
-#include <concepts>
 #include <span>
 
 // Every field must lie within the record, else the given status is thrown.
@@ -19,12 +20,7 @@ public:
     template <std::unsigned_integral T>
     T take()
     {
-        T value = 0;
-        for (unsigned int shift = 0; unsigned char const byte : take(sizeof(T))) {
-            value |= static_cast<T>(static_cast<T>(byte) << shift);
-            shift += 8;
-        }
-        return value;
+        return loadLittleEndian<T>(take(sizeof(T)).data());
     }
 
     std::span<unsigned char const> take(std::size_t size)
@@ -59,8 +55,7 @@ public:
     template <std::unsigned_integral T>
     void put(T value)
     {
-        for (std::size_t i = 0; i < sizeof(T); ++i)
-            *next_++ = static_cast<unsigned char>(value >> 8 * i);
+        next_ = storeLittleEndian(next_, value);
     }
 
     void put(std::span<unsigned char const> bytes) { next_ = std::ranges::copy(bytes, next_).out; }

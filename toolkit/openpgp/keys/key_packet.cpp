@@ -1,5 +1,6 @@
 #include "openpgp/keys/key_packet.h"
 
+#include "foundation/values/byte_order.h"
 #include "openpgp/packets/algorithm_ids.h"
 #include "openpgp/packets/big_numbers.h"
 #include "openpgp/packets/packet_header.h"
@@ -54,9 +55,9 @@ PGPCert::Packet::PublicKey PGPCert::Packet::getPublicKey() const
         throw ZuException(ZuStatus::invalidArgument);
     PublicKey key;
     key.version4 = version == 4;
-    key.created = static_cast<unsigned int>(bigEndian(body.subspan(1, 4)));
+    key.created = loadBigEndian<std::uint32_t>(&body[1]);
     std::size_t const algorithmOffset = key.version4 ? 5 : 7;
-    if (unsigned long long const days = key.version4 ? 0 : bigEndian(body.subspan(5, 2)))
+    if (unsigned long long const days = key.version4 ? 0 : loadBigEndian(body.subspan(5, 2)))
         key.expires = static_cast<unsigned int>(std::min<unsigned long long>(key.created + days * day, noExpiry));
 
     key.kind = std::ranges::find(keyKinds, body[algorithmOffset], &PgpKeyKind::algorithm);
@@ -93,7 +94,7 @@ void PGPCert::Packet::getTimeAndFlags(std::optional<unsigned int>& expiry, std::
         if (subpacket.type == PgpSubpacket::keyFlags && !subpacket.data.empty())
             usage = usageOf(subpacket.data[0]);
         else if (subpacket.type == PgpSubpacket::keyExpiration && subpacket.data.size() >= 4)
-            expiry = static_cast<unsigned int>(bigEndian(subpacket.data.first(4)));
+            expiry = loadBigEndian<std::uint32_t>(subpacket.data.data());
     }
     // Both stand for a key without an end.
     if (expiry == 0 || expiry == noExpiry)
@@ -107,16 +108,14 @@ void PGPCert::Packet::calculate(ZuHash* hash, bool withPrefix) const
     std::span<unsigned char const> body = getBody();
     if (PgpTag::isKey(tag_)) {
         body = body.first(getPublicKeyBodyLength());
-        unsigned char const prefix[] = {0x99, static_cast<unsigned char>(body.size() >> 8),
-                                        static_cast<unsigned char>(body.size())};
+        unsigned char prefix[3] = {0x99};
+        storeBigEndian(prefix + 1, static_cast<std::uint16_t>(body.size()));
         hash->calculate(prefix, sizeof prefix);
     } else if (!PgpTag::isUserId(tag_)) {
         return;
     } else if (withPrefix) {
-        auto const size = static_cast<unsigned int>(body.size());
-        unsigned char const prefix[] = {static_cast<unsigned char>(tag_ == PgpTag::userId ? 0xB4 : 0xD1),
-                                        static_cast<unsigned char>(size >> 24), static_cast<unsigned char>(size >> 16),
-                                        static_cast<unsigned char>(size >> 8), static_cast<unsigned char>(size)};
+        unsigned char prefix[5] = {static_cast<unsigned char>(tag_ == PgpTag::userId ? 0xB4 : 0xD1)};
+        storeBigEndian(prefix + 1, static_cast<std::uint32_t>(body.size()));
         hash->calculate(prefix, sizeof prefix);
     }
     hash->calculate(body.data(), static_cast<unsigned int>(body.size()));

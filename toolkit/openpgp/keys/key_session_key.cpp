@@ -1,4 +1,5 @@
 #include "crypto/certificates/key_blob.h"
+#include "foundation/values/byte_order.h"
 #include "openpgp/keys/elgamal.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/packets/algorithm_ids.h"
@@ -35,7 +36,7 @@ ZuPtr<CryptoKey> keyOfBlock(SimpleSecureBuffer const& block, CryptoProvider& pro
         throw ZuException(ZuStatus::keyNotUnwrapped);
     auto const key = data.subspan(cipherSize, data.size() - cipherSize - sumSize);
     auto const sum = data.last(sumSize);
-    if (sumOf(key) != bigEndian(sum))
+    if (sumOf(key) != loadBigEndian(sum))
         throw ZuException(ZuStatus::keyNotUnwrapped);
     unsigned int keyLength = 0;
     unsigned short const cipher = zuPGPCrypt2CALG(data[0], keyLength);
@@ -49,7 +50,7 @@ std::span<unsigned char const> rsaNumber(std::span<unsigned char const> number)
 {
     if (number.size() < bigNumberHeader)
         throw ZuException(ZuStatus::invalidArgument);
-    unsigned int const bits = number[0] << 8 | number[1];
+    auto const bits = loadBigEndian<std::uint16_t>(number.data());
     number = number.subspan(bigNumberHeader);
     std::size_t const size = (bits + 7) / 8;
     if (size <= number.size()) {
@@ -78,9 +79,7 @@ void PGPCert::Key::perpKeyMaterial(CryptoKey* sessionKey, SimpleSecureBuffer& bl
     unsigned char* out = block.bytes();
     *out++ = zuCALG2PGPCrypt(cipher);
     out = std::ranges::copy(key, out).out;
-    unsigned int const sum = sumOf(key);
-    *out++ = static_cast<unsigned char>(sum >> 8);
-    *out++ = static_cast<unsigned char>(sum);
+    storeBigEndian(out, static_cast<std::uint16_t>(sumOf(key)));
 }
 
 ZuBuffer PGPCert::Key::encryptBlock(SimpleSecureBuffer const& block) const
@@ -106,9 +105,8 @@ ZuBuffer PGPCert::Key::encryptBlock(SimpleSecureBuffer const& block) const
         throw ZuException(ZuStatus::keyNotWrapped);
     }
     // Old format with two bytes for the length, also where one would do.
-    unsigned char const header[] = {0x80 | PgpTag::publicKeySessionKey << 2 | 1,
-                                    static_cast<unsigned char>(body.size() >> 8),
-                                    static_cast<unsigned char>(body.size())};
+    unsigned char header[3] = {0x80 | PgpTag::publicKeySessionKey << 2 | 1};
+    storeBigEndian(header + 1, static_cast<std::uint16_t>(body.size()));
     ZuBuffer packet;
     packet.allocate(static_cast<unsigned int>(sizeof header + body.size()));
     std::ranges::copy(body, std::ranges::copy(header, packet.bytes()).out);

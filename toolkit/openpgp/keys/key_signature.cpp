@@ -1,4 +1,5 @@
 #include "crypto/platform/rsa_operations.h"
+#include "foundation/values/byte_order.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/packets/algorithm_ids.h"
 #include "openpgp/packets/big_numbers.h"
@@ -60,8 +61,8 @@ ZuBuffer derOfDsaNumbers(std::span<unsigned char const> numbers)
 ZuBuffer rsaSignature(std::span<unsigned char const> number, unsigned int keySize)
 {
     auto const value = number.subspan(bigNumberHeader);
-    bool const isExact =
-        zuCalcMPI(value.data(), static_cast<unsigned short>(value.size()), false) == (number[0] << 8 | number[1]);
+    bool const isExact = zuCalcMPI(value.data(), static_cast<unsigned short>(value.size()), false) ==
+                         loadBigEndian<std::uint16_t>(number.data());
     return isExact ? paddedNumber(value, keySize) : ZuBuffer();
 }
 

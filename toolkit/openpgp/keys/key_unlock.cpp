@@ -3,6 +3,7 @@
 // numbers stay in OpenSSL's form of the key until the caller locks it again.
 
 #include "crypto/provider/openssl_binding.h"
+#include "foundation/values/byte_order.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/keys/key_passphrase.h"
 #include "openpgp/keys/string_to_key.h"
@@ -145,7 +146,7 @@ unsigned int PGPCert::Key::verifyPrivateKeyAndGetSize(ZuSession* session, bool s
         hash->getHashValue(digest);
         require(std::ranges::equal(digest.span(), check));
     } else {
-        require(sumOf({data, numbersSize}) == bigEndian(check));
+        require(sumOf({data, numbersSize}) == loadBigEndian(check));
     }
     return numbersSize;
 }

@@ -1,6 +1,7 @@
 #include "openpgp/keys/pgp_certificate.h"
 
 #include "crypto/certificates/certificate_id.h"
+#include "foundation/values/byte_order.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/packets/packet_header.h"
 
@@ -139,7 +140,7 @@ void PGPCert::parseName()
 
 unsigned long long PGPCert::getKeyId() const
 {
-    return bigEndian(key_->getId());
+    return loadBigEndian(key_->getId());
 }
 
 void PGPCert::requireKey() const

@@ -1,5 +1,6 @@
 #include "openpgp/packets/big_numbers.h"
 
+#include "foundation/values/byte_order.h"
 #include "openpgp/packets/packet_header.h"
 
 #include <algorithm>
@@ -8,7 +9,7 @@ std::optional<std::span<unsigned char const>> takeBigNumber(std::span<unsigned c
 {
     if (data.size() < bigNumberHeader)
         return std::nullopt;
-    std::size_t const size = ((data[0] << 8 | data[1]) + 7) / 8;
+    std::size_t const size = (loadBigEndian<std::uint16_t>(data.data()) + 7) / 8;
     if (size > data.size() - bigNumberHeader)
         return std::nullopt;
     auto const number = data.subspan(bigNumberHeader, size);

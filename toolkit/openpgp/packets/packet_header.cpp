@@ -1,5 +1,7 @@
 #include "openpgp/packets/packet_header.h"
 
+#include "foundation/values/byte_order.h"
+
 #include <bit>
 
 namespace {
@@ -19,12 +21,6 @@ void requireRoom(unsigned char const* buffer, unsigned int capacity, unsigned in
         throw ZuException(ZuStatus::invalidArgument);
 }
 
-void putBigEndian(unsigned char* to, unsigned int value, unsigned int bytes)
-{
-    for (unsigned int i = bytes; i-- > 0; value >>= 8)
-        to[i] = static_cast<unsigned char>(value);
-}
-
 unsigned int twoByteValue(unsigned int first, unsigned int second)
 {
     return ((first - twoByteLength) << 8) + second + twoByteLength;
@@ -36,7 +32,7 @@ bool readOldLength(ZuStream* stream, unsigned int type, unsigned int& length)
     unsigned int const size = 1u << type;
     if (readFully(stream, bytes, size) < size)
         return false;
-    length = static_cast<unsigned int>(bigEndian({bytes, size}));
+    length = static_cast<unsigned int>(loadBigEndian({bytes, size}));
     return true;
 }
 
@@ -49,10 +45,10 @@ unsigned int zuMakePGPNewPacketSize(unsigned char* buffer, unsigned int capacity
     if (size == 1) {
         buffer[0] = static_cast<unsigned char>(length);
     } else if (size == 2) {
-        putBigEndian(buffer, length - twoByteLength + (twoByteLength << 8), 2);
+        storeBigEndian<std::uint16_t>(buffer, length - twoByteLength + (twoByteLength << 8));
     } else {
         buffer[0] = fiveByteLength;
-        putBigEndian(buffer + 1, length, 4);
+        storeBigEndian(buffer + 1, length);
     }
     return size;
 }
@@ -64,7 +60,7 @@ unsigned int zuMakePGPOldPacketSize(unsigned char* buffer, unsigned int capacity
     unsigned int const bytes = type == openType ? 0 : 1u << type;
     requireRoom(buffer, capacity, 1 + bytes);
     buffer[0] = static_cast<unsigned char>(type);
-    putBigEndian(buffer + 1, length, bytes);
+    storeBigEndian({buffer + 1, bytes}, length);
     return 1 + bytes;
 }
 
@@ -131,7 +127,7 @@ bool zuGetPGPNewPacketSize(ZuStream* stream, unsigned char* scratch, unsigned in
     else if (more == 0)
         length = first;
     else
-        length = more == 4 ? static_cast<unsigned int>(bigEndian({scratch + 1, 4})) : twoByteValue(first, scratch[1]);
+        length = more == 4 ? loadBigEndian<std::uint32_t>(scratch + 1) : twoByteValue(first, scratch[1]);
     return true;
 }
 
@@ -147,16 +143,8 @@ unsigned char* zuParseSubPacket(unsigned char* data, unsigned int available, uns
     if (size == 1)
         length = first;
     else
-        length = size == 5 ? static_cast<unsigned int>(bigEndian({data + 1, 4})) : twoByteValue(first, data[1]);
+        length = size == 5 ? loadBigEndian<std::uint32_t>(data + 1) : twoByteValue(first, data[1]);
     return length <= available - size ? data + size : nullptr;
-}
-
-unsigned long long bigEndian(std::span<unsigned char const> bytes)
-{
-    unsigned long long value = 0;
-    for (unsigned char const byte : bytes)
-        value = value << 8 | byte;
-    return value;
 }
 
 unsigned short zuCalcMPI(unsigned char const* data, unsigned short count, bool littleEndian)

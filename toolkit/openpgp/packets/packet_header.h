@@ -5,8 +5,6 @@
 
 #include <Brimcore/foundation/stream.h>
 
-#include <span>
-
 // RFC 4880, 4.3
 namespace PgpTag {
 
@@ -72,9 +70,6 @@ bool zuGetPGPNewPacketSize(ZuStream* stream, unsigned char* scratch, unsigned in
 
 // Answers where the subpacket's type stands. length counts the type, too; when it is 0, there is none.
 unsigned char* zuParseSubPacket(unsigned char* data, unsigned int available, unsigned int& length);
-
-// The number that up to 8 bytes hold.
-unsigned long long bigEndian(std::span<unsigned char const> bytes);
 
 // How many bits a number has without its leading zeros.
 unsigned short zuCalcMPI(unsigned char const* data, unsigned short count, bool littleEndian);

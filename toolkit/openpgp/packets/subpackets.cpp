@@ -1,5 +1,6 @@
 #include "openpgp/packets/subpackets.h"
 
+#include "foundation/values/byte_order.h"
 #include "openpgp/packets/packet_header.h"
 
 namespace {
@@ -11,7 +12,7 @@ std::span<unsigned char const> takeArea(std::span<unsigned char const>& data)
 {
     if (data.size() < 2)
         return {};
-    std::size_t const size = data[0] << 8 | data[1];
+    std::size_t const size = loadBigEndian<std::uint16_t>(data.data());
     data = data.subspan(2);
     auto const area = data.first(std::min(size, data.size()));
     data = data.subspan(area.size());
@@ -23,7 +24,7 @@ unsigned long long numberIn(std::span<unsigned char const> area, unsigned char t
 {
     for (Subpacket subpacket; takeSubpacket(area, subpacket);) {
         if (subpacket.type == type && subpacket.data.size() >= size)
-            return bigEndian(subpacket.data.first(size));
+            return loadBigEndian(subpacket.data.first(size));
     }
     return 0;
 }
@@ -57,9 +58,8 @@ std::optional<SignatureFields> readSignatureFields(std::span<unsigned char const
     // Version 3 has fields for all; the second byte is the length of those that are hashed.
     constexpr std::size_t oldSize = 17;
     if (signature.size() >= oldSize && signature[0] == 3 && signature[1] == 5)
-        return SignatureFields{3, signature[2], signature[16],
-                               static_cast<unsigned int>(bigEndian(signature.subspan(3, 4))),
-                               bigEndian(signature.subspan(7, 8))};
+        return SignatureFields{3, signature[2], signature[16], loadBigEndian<std::uint32_t>(&signature[3]),
+                               loadBigEndian<std::uint64_t>(&signature[7])};
     if (signature.size() < firstAreaSize || signature[0] != 4)
         return std::nullopt;
     auto const [hashed, unhashed] = signatureAreas(signature);

@@ -2,6 +2,7 @@
 
 #include "foundation/streams/buffer_window_stream.h"
 #include "foundation/streams/stream_with_hash.h"
+#include "foundation/values/byte_order.h"
 
 #include <Brimcore/codecs/compress_stream.h>
 
@@ -22,7 +23,7 @@ void readZlibHeader(ZuStream* body)
     constexpr unsigned char presetDictionary = 0x20;
 
     unsigned char header[2];
-    if (readFully(body, header, sizeof header) < sizeof header || (header[0] << 8 | header[1]) % 31 != 0)
+    if (readFully(body, header, sizeof header) < sizeof header || loadBigEndian(header) % 31 != 0)
         throw ZuException(ZuStatus::invalidArgument);
     if (header[0] != deflateWith32K || (header[1] & presetDictionary))
         throw ZuException(ZuStatus::unknownMethod);

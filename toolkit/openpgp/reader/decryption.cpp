@@ -5,6 +5,7 @@
 
 #include "openpgp/reader/packet_walk.h"
 
+#include "crypto/encrypted_data/transform_stream.h"
 #include "foundation/streams/buffer_window_stream.h"
 #include "openpgp/keys/key_lookup.h"
 #include "openpgp/keys/key_material.h"
@@ -12,7 +13,6 @@
 #include "openpgp/packets/algorithm_ids.h"
 #include "openpgp/packets/cfb_transform.h"
 #include "openpgp/packets/packet_header.h"
-#include "zip/crypto/transform_stream.h"
 
 #include <algorithm>
 #include <array>

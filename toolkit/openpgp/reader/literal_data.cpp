@@ -2,6 +2,7 @@
 
 #include "archive/factory/format_table.h"
 #include "foundation/text_streams/eol_translation_stream.h"
+#include "foundation/values/byte_order.h"
 #include "openpgp/packets/packet_header.h"
 
 #include <Brimcore/archive/archive_detection.h>
@@ -70,7 +71,7 @@ ZuPtr<PGPArchiveItem> PGPExtractArchive::loadPGPItem(ZuStream* stream, unsigned 
         zuFileNameTrimPath(name, ZU_PATH_NAME_ONLY, nullptr, path.c_str());
         item->setName(name);
     }
-    if (unsigned long long const seconds = bigEndian({rest + nameLength, 4}))
+    if (auto const seconds = loadBigEndian<std::uint32_t>(rest + nameLength))
         item->setDate(ZuDate(seconds), ZU_DATE_MODIFY);
     if (definite && length != pgpOpenLength)
         item->setSize(dataLength);
@@ -112,9 +113,8 @@ void PGPExtractArchive::attachToTar(ExtractArchive& reader, ZuStream* data) cons
 
 ZuPtr<ExtractArchive> PGPExtractArchive::newTarReader()
 {
-    ArchiveFormat const* const format = findArchiveFormat(ZU_ARCHIVE_TAR);
-    ZuPtr<ExtractArchive> const reader =
-        format && format->createReader ? format->createReader(ZU_ARCHIVE_TAR) : nullptr;
+    auto* const create = formatOf(ZU_ARCHIVE_TAR).createReader;
+    ZuPtr<ExtractArchive> const reader = create ? create(ZU_ARCHIVE_TAR) : nullptr;
     if (auto* const copying = dynamic_cast<KeepsCopies*>(+reader))
         copying->forbidCopies();
     return reader;

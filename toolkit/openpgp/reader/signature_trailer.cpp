@@ -1,5 +1,6 @@
 #include "openpgp/reader/message_reader.h"
 
+#include "foundation/values/byte_order.h"
 #include "openpgp/packets/algorithm_ids.h"
 #include "openpgp/packets/subpackets.h"
 
@@ -44,10 +45,10 @@ Trailer trailerOfVersion4(Bytes signature, auto const& feed)
     zuPGPSign2CALG(signature[2]);
     Trailer trailer;
     trailer.hashAlgorithm = zuPGPHash2CALG(signature[3], nullptr);
-    std::size_t const hashedSize = fixedSize + (signature[4] << 8 | signature[5]);
+    std::size_t const hashedSize = fixedSize + loadBigEndian<std::uint16_t>(&signature[4]);
     if (hashedSize + lengthSize > signature.size())
         throw ZuException(ZuStatus::invalidArgument);
-    std::size_t const dataStart = hashedSize + lengthSize + (signature[hashedSize] << 8 | signature[hashedSize + 1]);
+    std::size_t const dataStart = hashedSize + lengthSize + loadBigEndian<std::uint16_t>(&signature[hashedSize]);
     if (dataStart > signature.size())
         throw ZuException(ZuStatus::invalidArgument);
     trailer.signatureData = signature.subspan(dataStart);
@@ -57,9 +58,9 @@ Trailer trailerOfVersion4(Bytes signature, auto const& feed)
     if (!trailer.keyId)
         trailer.keyId = findIssuer(areas.unhashed);
     feed(signature.first(hashedSize));
-    feed(std::array<unsigned char, 6>{4, 0xFF, 0, static_cast<unsigned char>(hashedSize >> 16),
-                                      static_cast<unsigned char>(hashedSize >> 8),
-                                      static_cast<unsigned char>(hashedSize)});
+    std::array<unsigned char, 6> end{4, 0xFF};
+    storeBigEndian(&end[2], static_cast<std::uint32_t>(hashedSize));
+    feed(end);
     return trailer;
 }
 

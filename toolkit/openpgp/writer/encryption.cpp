@@ -2,6 +2,7 @@
 // holds this key, encrypted for them, and all stand in front of the data. Nobody who was chosen may be left out: it
 // would show only when he can't read the message, and that may be the only copy.
 
+#include "crypto/encrypted_data/transform_stream.h"
 #include "openpgp/keys/key_lookup.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/keys/string_to_key.h"
@@ -9,7 +10,6 @@
 #include "openpgp/packets/cfb_transform.h"
 #include "openpgp/packets/packet_header.h"
 #include "openpgp/writer/message_writer.h"
-#include "zip/crypto/transform_stream.h"
 
 #include <Brimcore/crypto/certificate_store.h>
 #include <Brimcore/crypto/crypto_method.h>

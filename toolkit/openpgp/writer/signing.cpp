@@ -1,6 +1,7 @@
 // A packet in front of the literal data says how they will be signed, so that a reader can hash them on their way; the
 // signature itself comes behind them.
 
+#include "foundation/values/byte_order.h"
 #include "openpgp/keys/key_lookup.h"
 #include "openpgp/packets/algorithm_ids.h"
 #include "openpgp/packets/packet_header.h"
@@ -77,10 +78,8 @@ void PGPCreateArchive::signedStreamEnd()
 
     if (!signature_)
         return;
-    auto const now = static_cast<unsigned int>(ZuDate::currentTime().getStdTime64());
-    std::array<unsigned char, hashedSize> const hashed = {
-        binaryDocument, static_cast<unsigned char>(now >> 24), static_cast<unsigned char>(now >> 16),
-        static_cast<unsigned char>(now >> 8), static_cast<unsigned char>(now)};
+    std::array<unsigned char, hashedSize> hashed{binaryDocument};
+    storeBigEndian(&hashed[1], static_cast<std::uint32_t>(ZuDate::currentTime().getStdTime64()));
     signature_->hash->calculate(hashed.data(), hashedSize);
     ZuBuffer numbers, digest;
     if (!signature_->signer->signHash(session_, signature_->hash, numbers, 0) || numbers.size() > longestSignature)
@@ -97,8 +96,8 @@ void PGPCreateArchive::signedStreamEnd()
     append(digest.span().first(2));
     append(numbers.span());
     // Old format with two bytes for the length, also where one would do.
-    writeInside(std::array<unsigned char, 3>{0x80 | PgpTag::signature << 2 | 1,
-                                             static_cast<unsigned char>(body.size() >> 8),
-                                             static_cast<unsigned char>(body.size())});
+    std::array<unsigned char, 3> header{0x80 | PgpTag::signature << 2 | 1};
+    storeBigEndian(&header[1], static_cast<std::uint16_t>(body.size()));
+    writeInside(header);
     writeInside(body);
 }

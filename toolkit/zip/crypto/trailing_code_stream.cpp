@@ -8,7 +8,7 @@ TrailingCodeStream::TrailingCodeStream(ZuStream* parent, unsigned int codeSize)
     unsigned int const count = readFully(parent, held_.data(), codeSize);
     if (count == codeSize)
         return;
-    // Not even a whole code.
+    // The parent holds less than a code.
     held_.resize(count);
     part_ = Part::end;
 }

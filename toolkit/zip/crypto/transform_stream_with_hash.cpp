@@ -2,8 +2,8 @@
 
 #include "foundation/streams/hash_stream.h"
 #include "foundation/streams/sub_stream.h"
+#include "foundation/values/byte_order.h"
 #include "zip/crypto/trailing_code_stream.h"
-#include "zip/records/little_endian.h"
 
 #include <array>
 #include <cstring>

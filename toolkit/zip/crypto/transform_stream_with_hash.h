@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "zip/crypto/transform_stream.h"
+#include "crypto/encrypted_data/transform_stream.h"
 
 #include <Brimcore/archive/session.h>
 #include <Brimcore/crypto/hash.h>

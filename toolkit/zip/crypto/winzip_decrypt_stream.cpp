@@ -1,8 +1,8 @@
 #include "zip/crypto/winzip_decrypt_stream.h"
 
+#include "foundation/values/byte_order.h"
 #include "zip/crypto/trailing_code_stream.h"
 #include "zip/item/zip_archive_item.h"
-#include "zip/records/little_endian.h"
 
 #include <openssl/core_names.h>
 #include <openssl/crypto.h>

@@ -18,7 +18,7 @@ int fetchDebug = 0;
 
 namespace {
 
-// No header or reply comes near it. A peer that never ends its line would take all memory.
+// No line of a header or reply is nearly as long. A peer that never ends its line would take all memory.
 constexpr std::uint32_t longestLine = 1 << 20;
 constexpr std::uint32_t firstLineCapacity = 1024;
 

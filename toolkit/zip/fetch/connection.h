@@ -28,13 +28,13 @@ struct FetchLimit {
 
 struct fetch_conn {
     int socket;
-    // Of the exchange that the connection belongs to; null when each call only has its own time.
+    // The limit of the exchange that the connection belongs to; null when each call only has its own time.
     FetchLimit const* limit;
     // The last line that was read, with its line feed and a zero behind it.
     char* line;
     std::uint32_t lineCapacity;
     std::uint32_t lineLength;
-    // Of the last reply.
+    // The code of the last reply.
     int replyCode;
     int references;
 };
@@ -56,7 +56,7 @@ extern fetch_error const _http_errlist[];
 extern fetch_error const _ftp_errlist[];
 
 BRIMCORE_FUNCTION void _fetch_seterr(fetch_error const* table, int code);
-// From errno.
+// Sets the last error from errno.
 BRIMCORE_FUNCTION void _fetch_syserr();
 BRIMCORE_FUNCTION void _fetch_info(char const* format, ...) __attribute__((format(printf, 1, 2)));
 

@@ -67,7 +67,7 @@ std::string_view lineOf(fetch_conn const* connection)
     return {connection->line, connection->lineLength};
 }
 
-// So that the server's operator knows whom to ask.
+// An anonymous login tells the server's operator whom to ask.
 std::string anonymousPassword()
 {
     std::string name = "anonymous";
@@ -286,7 +286,7 @@ FILE* request(fetch_url& url, std::string_view operation, fetch_url_stat* stat, 
         // Many servers know neither of the commands, and a new file has no size yet.
         if (fetchLastErrCode != fetchErrorProtocol && fetchLastErrCode != fetchErrorUnavailable)
             return nullptr;
-        // A folder has none either.
+        // Folders have no size, so it is enough that one can be entered.
         if (onlyStat && fetchLastErrCode == fetchErrorUnavailable &&
             !enterFolder(connection.get(), document + '/', false))
             return nullptr;

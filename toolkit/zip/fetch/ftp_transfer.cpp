@@ -22,7 +22,7 @@ struct ftp_stream_state {
     FetchConnection control;
     FetchConnection data;
     bool end = false;
-    // Of errno; it has stopped the stream.
+    // The errno of the failure that has stopped the stream.
     int error = 0;
     std::unique_ptr<char[]> buffer = std::make_unique_for_overwrite<char[]>(bufferSize);
 };
@@ -201,7 +201,7 @@ private:
                 return systemFailed();
             if (caller.sin_addr.s_addr != server_.sin_addr.s_addr)
                 continue;
-            // In the place of the socket that was listening.
+            // The connection takes the number of the socket that was listening.
             return ::dup3(accepted.number(), socket_.number(), O_CLOEXEC) >= 0 || systemFailed();
         }
     }

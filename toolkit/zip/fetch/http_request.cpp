@@ -1,3 +1,9 @@
+// Sends an HTTP request and reads the reply up to its body. That can take several attempts, each over a connection of
+// its own, because servers lead to other addresses, FTP ones among them, or ask for a password first. A password only
+// goes to the server that it was given for. A caller may ask for the end of a document that was cut short; the server
+// may answer with another part or with everything, so what it says of offset and lengths has to fit together, and the
+// caller learns where the body begins.
+
 #include "zip/fetch/ftp.h"
 #include "zip/fetch/http.h"
 
@@ -40,7 +46,7 @@ long long shown(Length length)
 struct Reply {
     int status = 0;
     Length contentLength;
-    // Of the part that is sent, and of the whole.
+    // The server may send a part of the document: where it begins, how long it is, and the size of the whole.
     std::uint64_t offset = 0;
     Length rangeLength;
     Length size;
@@ -476,7 +482,7 @@ private:
 
     Request const& request_;
     fetch_url& url_;
-    // After a redirect, its target.
+    // The URL that is asked now: the caller's or, after a redirect, target_.
     fetch_url* current_;
     FetchUrl target_;
     fetch_url_stat* stat_;
@@ -530,7 +536,7 @@ int _http_cmd(fetch_conn* connection, char const* format, ...)
         return -1;
     }
     int const result = _fetch_putln(connection, line, length);
-    // It may hold a password.
+    // The line may hold a password.
     ::explicit_bzero(line, length);
     std::free(line);
     return result;

@@ -12,7 +12,7 @@ constexpr int malformed = 1;
 constexpr int invalidPort = 3;
 constexpr int portLimit = 65536;
 
-// They would begin a new line in what is sent to the server.
+// Whether a text could begin a new line in what is sent to the server.
 bool hasControlCharacters(std::string_view text)
 {
     return std::ranges::any_of(text, [](unsigned char c) { return c < 0x20 || c == 0x7F; });
@@ -58,7 +58,7 @@ fetch_url* refuse(int code)
     return nullptr;
 }
 
-// Between the scheme and the document; false for a port that is none.
+// Takes what stands between the scheme and the document; false for a port that is none.
 bool parseServer(std::string_view& rest, fetch_url& url)
 {
     std::string_view const server = rest.substr(0, rest.find('/'));

@@ -17,7 +17,7 @@ inline constexpr unsigned short alternateStream = 0x4000;
 
 } // namespace ZipGeneralFlag
 
-// Beyond those of all formats.
+// The flags of ZIP items besides those that the items of all formats have.
 namespace ZipItemFlag {
 
 inline constexpr unsigned int copied = 0x1000;
@@ -49,7 +49,7 @@ inline constexpr unsigned short directorySigner = 0x0016;
 inline constexpr unsigned short strongEncryption = 0x0017;
 inline constexpr unsigned short recipients = 0x0019;
 inline constexpr unsigned short timestamp = 0x0020;
-// Of Info-ZIP: times, three generations of owners, and Unicode texts.
+// Fields that Info-ZIP writes: times, three generations of owners, and Unicode texts.
 inline constexpr unsigned short infoZipTimes = 0x5455;
 inline constexpr unsigned short infoZipUnix1 = 0x5855;
 inline constexpr unsigned short infoZipUnix2 = 0x7855;
@@ -58,7 +58,7 @@ inline constexpr unsigned short unicodePath = 0x7075;
 inline constexpr unsigned short unicodeComment = 0x6375;
 inline constexpr unsigned short winZipAes = 0x9901;
 
-// They only complete the header that they stand in, and mustn't reach another one.
+// Fields that only complete the header that they stand in, and mustn't reach another one.
 inline constexpr unsigned short ofHeader[] = {zip64, unicodePath, unicodeComment};
 
 } // namespace ZipExtraField

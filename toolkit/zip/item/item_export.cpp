@@ -1,5 +1,5 @@
+#include "foundation/values/byte_order.h"
 #include "zip/item/zip_archive_item.h"
-#include "zip/records/little_endian.h"
 
 #include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/foundation/text_conversion.h>

@@ -1,6 +1,6 @@
+#include "foundation/values/byte_order.h"
 #include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
-#include "zip/records/little_endian.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 #include <Brimcore/zip/extra_field.h>
@@ -184,7 +184,7 @@ void ZipArchiveItem::loadData(Bytes name, Bytes comment)
     flags_ = (flags_ & ~ZuItemFlag::link) | (isLink() != ZU_LINK_NONE ? ZuItemFlag::link : 0);
 }
 
-// Names are bytes there, in whatever encoding. Local headers don't say where they were made, but have fields that do.
+// On Unix, names are bytes in whatever encoding. Local headers don't say where they were made, but have fields that do.
 bool ZipArchiveItem::isMadeOnUnix() const
 {
     unsigned int const system = versionMadeBy_ & 0xFF00;
@@ -192,7 +192,7 @@ bool ZipArchiveItem::isMadeOnUnix() const
            findExtraField(ZipExtraField::infoZipUnix2).data() || findExtraField(ZipExtraField::infoZipUnix3).data();
 }
 
-// It only holds what had no room in the header.
+// The ZIP64 field only holds the numbers that had no room in the header.
 void ZipArchiveItem::loadZip64(Bytes data)
 {
     for (unsigned long long* const value : {&size_, &compressSize_, &streamOffset_}) {
@@ -205,7 +205,7 @@ void ZipArchiveItem::loadZip64(Bytes data)
         streamSegment_ = loadLittleEndian<std::uint32_t>(data.data());
 }
 
-// It counts while the header's own text is still the one for which it was made.
+// A Unicode text counts while the header's own text is still the one for which it was made.
 bool ZipArchiveItem::loadUnicodeText(Bytes data, Bytes raw, ZuString& text)
 {
     constexpr unsigned int textStart = 5;

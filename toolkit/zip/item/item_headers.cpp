@@ -1,7 +1,7 @@
+#include "foundation/values/byte_order.h"
 #include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/comment_text.h"
-#include "zip/records/little_endian.h"
 
 #include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/foundation/text_conversion.h>
@@ -119,7 +119,7 @@ unsigned char* ZipArchiveItem::writeZip64(unsigned char* to, unsigned short leng
     return all || streamSegment_ >= limit16 ? storeLittleEndian(to, streamSegment_) : to;
 }
 
-// Without them nobody can read the data, or knows where a link leads or who signed.
+// Without these fields nobody can read the data, or knows where a link leads or who signed.
 void ZipArchiveItem::collectNecessaryFields(std::vector<unsigned char>& out)
 {
     auto const append = [&](unsigned short id, std::span<unsigned char const> data) {
@@ -152,7 +152,7 @@ void ZipArchiveItem::makeMarkHeeded()
     flags_ = flags;
 }
 
-// Of the item's own fields a local header repeats little: those that make the mark heeded, and some that stand nowhere
+// A local header repeats few of the item's own fields: those that make the mark heeded, and some that stand nowhere
 // else.
 void ZipArchiveItem::collectLocalExtra(std::vector<unsigned char>& out)
 {

@@ -120,7 +120,7 @@ bool ZipArchiveItem::getFullName(ZuString& out, ZuArchiveFolder* upTo, bool rese
         return BaseArchiveItem::getFullName(out, upTo, reset);
     ZuString mainName;
     bool const toTheTop = mainItem_->getFullName(mainName, upTo, true);
-    // Those of a folder stand beside it, too.
+    // The streams of a folder stand beside it, too, so the slash at its end goes.
     if (mainItem_->flags_ & ZuItemFlag::folder)
         mainName.truncate(mainName.length() - 1);
     ZuString streamName;
@@ -185,7 +185,7 @@ void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
     constexpr unsigned short unixFields =
         ZuStatField::groupId | ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
     bool const isLink = stat.knows(ZuStatField::linkName) && !stat.getLinkName().empty();
-    // Where a link leads stands there, too.
+    // The Unix field also says where a link leads.
     if (isLink || (!(mode & ZuStatMode::dosOnly) && stat.knows(unixFields)))
         setExtraUnix(stat);
     else if (!(mode & ZuStatMode::dosOnly))
@@ -371,7 +371,7 @@ ZuArchiveItem* ZipArchiveItem::getLinkedItem(unsigned int allowContaining)
     return allowContaining || !isParent(this, target) ? target : nullptr;
 }
 
-// An archive may have a million of them on one file.
+// An archive may have a million streams on one file.
 std::vector<ZuPtr<ZipArchiveItem>>::iterator ZipArchiveItem::findStream(wchar_t const* name)
 {
     return std::ranges::lower_bound(

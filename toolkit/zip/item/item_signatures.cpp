@@ -107,7 +107,7 @@ unsigned int ZipArchiveItem::addSignature(ZuCertificate* certificate, unsigned s
     return count + 1;
 }
 
-// An older one by the same signer gives way, since it didn't hold for the data.
+// An older signature by the same signer gives way, since it didn't hold for the data.
 void ZipArchiveItem::appendSignature(ZuSession* session, ZuCertificate* signer, ZuHash* hash, bool blank)
 {
     CAVMethod record;

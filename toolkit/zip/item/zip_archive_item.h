@@ -112,7 +112,7 @@ public:
         std::string name;
         std::string comment;
         std::vector<unsigned char> extra;
-        // With its own header; 0 when there is none.
+        // The size of the ZIP64 field, its own header included; 0 when there is none.
         unsigned short zip64Length = 0;
         unsigned short extraMode = 5;
         unsigned int headerFlags = 0;
@@ -192,7 +192,7 @@ public:
     // How the check of a readable signature ended, in bits of ZipSignatureCheck. This never reaches a file.
     void setSignatureCheck(unsigned int index, unsigned short result);
     bool isSignedBy(ZuCertificate* certificate, unsigned short hashAlgorithm) override;
-    // The same of signatures that the data belonged to when they were last read.
+    // Whether one of these signatures fitted the data when they were last read.
     bool isGenuineBy(ZuCertificate* certificate, unsigned short hashAlgorithm);
     void removeSignature(unsigned int index) override;
     void clearSignatureList() override;
@@ -217,7 +217,7 @@ private:
     unsigned short getZip64Size(bool central, unsigned int addend, unsigned int headerFlags) const;
     unsigned char* writeZip64(unsigned char* to, unsigned short length, bool central, unsigned int headerFlags) const;
 
-    // The first whose name isn't less.
+    // The first alternate stream whose name isn't less.
     std::vector<ZuPtr<ZipArchiveItem>>::iterator findStream(wchar_t const* name);
     void setHeaderDate(unsigned int dosDateTime);
     void loadData(std::span<unsigned char const> name, std::span<unsigned char const> comment);
@@ -252,7 +252,7 @@ private:
     unsigned int extraLength_ = 0;
     unsigned int streamKind_ = 0;
     std::vector<ZuPtr<ZipArchiveItem>> streams_;
-    // Of an alternate stream; it outlives its streams' place in the list.
+    // The item that an alternate stream belongs to; null again once the stream has left its list.
     ZipArchiveItem* mainItem_ = nullptr;
     ZuPtr<LocalHeaderSource> unresolved_;
 };

@@ -1,7 +1,7 @@
 #include "zip/reader/data_sub_stream.h"
 
+#include "foundation/values/byte_order.h"
 #include "zip/item/header_flags.h"
-#include "zip/records/little_endian.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,6 @@
 #include "codecs/zip_cipher/decrypt_stream.h"
+#include "crypto/encrypted_data/password_cache.h"
 #include "zip/crypto/object_vector.h"
-#include "zip/crypto/password_cache.h"
 #include "zip/crypto/winzip_decrypt_stream.h"
 #include "zip/reader/zip_extract_archive.h"
 

@@ -1,9 +1,15 @@
+// Reads the central directory of a ZIP archive. The end records say where it begins, but many archives have moved since
+// that was written, say behind a program. So it is looked for right in front of the end records, and how far it has
+// moved corrects the places of all entries. A directory may be compressed and encrypted, too: then a few bytes can
+// stand for gigabytes of entries, and each is only believed while the archive is large enough to hold it. Damage is
+// thrown at the very end, so that all entries that could be read are listed.
+
 #include "foundation/streams/buffered_stream.h"
 #include "foundation/streams/hash_stream.h"
 #include "foundation/streams/sub_stream.h"
+#include "foundation/values/byte_order.h"
 #include "zip/reader/windowed_stream.h"
 #include "zip/reader/zip_extract_archive.h"
-#include "zip/records/little_endian.h"
 
 #include <Brimcore/archive/items/alternate_streams.h>
 
@@ -18,7 +24,7 @@ constexpr unsigned long long cutAt = 1ULL << 32;
 // How far behind its place a directory is searched for.
 constexpr unsigned long long farthestStart = 1 << 20;
 
-// Nobody knows every digest.
+// A digest that isn't known here is left out: then nothing can be compared with it.
 void addHash(HashStream& stream, unsigned short algorithm)
 try {
     stream.createHash(algorithm);
@@ -36,7 +42,7 @@ std::optional<std::uint32_t> readSignature(ZuStream* stream)
     return loadLittleEndian<std::uint32_t>(bytes.data());
 }
 
-// What stands behind the last header is left to others.
+// Looks ahead without taking anything: what stands behind the last header is read by others.
 bool hasNextHeader(BufferedStream& stream)
 {
     constexpr unsigned int signatureSize = 4;
@@ -81,7 +87,7 @@ struct ZipExtractArchive::Loading {
     // The bytes of the archive that stand before its end records, in the volumes from countedFrom on.
     unsigned long long archiveSize;
     unsigned int countedFrom;
-    // What the entries so far take of them at least.
+    // How many of these bytes the local headers of the entries so far take at least.
     unsigned long long localHeaders = 0;
 };
 
@@ -123,7 +129,7 @@ ZuPtr<ZuStream> ZipExtractArchive::getCentralDirStream(ArchiveContext* context, 
 // The record in front of the headers of a coded directory.
 void ZipExtractArchive::readArchiveExtraData(ZuStream* stream, Loading& loading)
 {
-    // It holds certificates, which take several times their size in memory.
+    // The record holds certificates, which take several times their size in memory.
     constexpr unsigned int longest = 64 << 20;
 
     std::array<unsigned char, 4> size;
@@ -312,7 +318,7 @@ bool ZipExtractArchive::reportListed(ArchiveContext* context, ZipArchiveItem& it
     return isListed;
 }
 
-// They stand beside their file, under names that tell what they belong to.
+// Alternate streams stand beside their file, under names that tell what they belong to. Here they move to it.
 void ZipExtractArchive::loadAltStreams()
 {
     ZuPtr<ZuIterator> const items = ExtractArchive::itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, 0);

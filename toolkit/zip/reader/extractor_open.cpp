@@ -71,7 +71,7 @@ unsigned int ZipExtractArchive::getArchiveFlags()
     return flags | ZuArchiveFlag::segmented | (isSpanned ? ZuArchiveFlag::spanned : 0);
 }
 
-// The wrapper may have one of its own.
+// An archive that only wraps another one may have a comment of its own, which goes first.
 wchar_t const* ZipExtractArchive::getComment()
 {
     wchar_t const* const comment = ExtractArchive::getComment();

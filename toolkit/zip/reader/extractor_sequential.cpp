@@ -1,5 +1,5 @@
+#include "foundation/values/byte_order.h"
 #include "zip/reader/zip_extract_archive.h"
-#include "zip/records/little_endian.h"
 
 namespace {
 

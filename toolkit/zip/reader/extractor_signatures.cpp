@@ -101,7 +101,7 @@ unsigned int ZipExtractArchive::getEvidenceRecordCount()
     return inner + (interfaceOf<ZuZipEvidenceRecord>(&*signatureEngine_) != nullptr);
 }
 
-// Those of the inner archive come first.
+// The records of an archive inside this one come first.
 ZuPtr<ZuZipEvidenceRecord> ZipExtractArchive::getEvidenceRecord(unsigned int index)
 {
     unsigned int const inner = innerArchive_ ? innerArchive_->getEvidenceRecordCount() : 0;

@@ -1,9 +1,9 @@
 #include "archive/session/session.h"
+#include "crypto/encrypted_data/password_cache.h"
 #include "crypto/strong_encryption/crypto_method.h"
+#include "foundation/values/byte_order.h"
 #include "zip/crypto/object_vector.h"
-#include "zip/crypto/password_cache.h"
 #include "zip/reader/zip_extract_archive.h"
-#include "zip/records/little_endian.h"
 
 namespace {
 
@@ -76,7 +76,7 @@ private:
         return method;
     }
 
-    // Sessions make no others.
+    // Sessions make only methods of this class.
     static CryptoMethod& asOwn(ZuCryptoMethod& method) { return dynamic_cast<CryptoMethod&>(method); }
 
     // What the method answers says little: where a certificate would do as well, it may miss one and have the key.
@@ -88,7 +88,7 @@ private:
                 throw ZuException(ZuStatus::cancelled);
         });
         method.deriveKey(password, password.size());
-        // It may outlive this search.
+        // The method may outlive this search.
         method.setDerivationProgress({});
     }
 
@@ -96,7 +96,7 @@ private:
     bool test(ZuCryptoMethod* candidate)
     {
         ZuPtr<ZuCryptoAlg> const algorithm = candidate->getAlgorithm();
-        // RC2 has two numbers.
+        // RC2 is known by two numbers.
         bool const sameCipher = algorithm->id() == algorithm_ || (algorithm_ == 0x6602 && algorithm->id() == 0x6702);
         if (!sameCipher || algorithm->length() != keyBits_)
             return false;

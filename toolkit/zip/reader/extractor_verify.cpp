@@ -1,8 +1,8 @@
+#include "crypto/encrypted_data/password_cache.h"
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/hash_stream.h"
 #include "foundation/text_streams/eol_translation_stream.h"
 #include "zip/crypto/object_vector.h"
-#include "zip/crypto/password_cache.h"
 #include "zip/crypto/winzip_decrypt_stream.h"
 #include "zip/item/signature_fields.h"
 #include "zip/reader/record_length_stream.h"
@@ -53,7 +53,7 @@ std::optional<unsigned long long> startIn(ZuStream* target)
 {
     constexpr unsigned int needed = ZuStreamState::canSeek | ZuStreamState::resizable;
 
-    // Such streams only count.
+    // Without an open target the data are only counted.
     if (!target || !target->isOpen())
         return 0;
     return (target->getStat(nullptr) & needed) == needed ? std::optional(target->tell()) : std::nullopt;
@@ -104,7 +104,7 @@ struct ZipExtractArchive::Reading {
     ZuPtr<ItemData> data;
     bool isSigned = false;
     unsigned int result = 0;
-    // Of the code that strong encryption may have.
+    // How the authentication code was found that strong encryption may have; nothing without one.
     std::optional<unsigned int> authentication = {};
     // What the target or the decoder threw.
     std::exception_ptr failure = {};
@@ -120,7 +120,7 @@ bool ZipExtractArchive::endsAtDescriptor(ZipArchiveItem& item) const
     return (item.getGeneralFlags() & ZipGeneralFlag::descriptor) && (archiveFlags_ & ZuArchiveFlag::sequential);
 }
 
-// Without a directory nobody knows the size of what a descriptor follows.
+// Whether nobody knows how long the item's data are: read front to back, the size stands behind them.
 bool ZipExtractArchive::hasOpenEnd(ZipArchiveItem& item) const
 {
     bool const follows = item.getGeneralFlags() & ZipGeneralFlag::descriptor;

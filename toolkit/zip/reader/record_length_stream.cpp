@@ -1,13 +1,13 @@
 #include "zip/reader/record_length_stream.h"
 
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 
 #include <algorithm>
 #include <string_view>
 
 namespace {
 
-// Those of EBCDIC have numbers of their own.
+// The line ends by their ZU_EOL; those of EBCDIC have numbers of their own.
 constexpr std::string_view lineEnds[] = {"", "\r\n", "\r", "\n", "\r", "\x15", "\x25", "\r\x25", "\x25\r", "\r\x15"};
 
 } // namespace

@@ -2,7 +2,7 @@
 
 #include "archive/tree/archive_folder_item.h"
 #include "foundation/streams/memory_stream.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/segments/zip_multi_stream.h"
 
 #include <cstring>
@@ -62,7 +62,7 @@ void* ZipLocalExtractArchive::getInterface(unsigned int id)
     return part ? part : ZipExtractArchive::getInterface(id);
 }
 
-// Some descriptors have no signature.
+// Where the header tells no size the data end at their descriptor, also in a stream that can seek.
 bool ZipLocalExtractArchive::endsAtDescriptor(ZipArchiveItem& item) const
 {
     bool const isOpen = (item.getGeneralFlags() & ZipGeneralFlag::descriptor) && item.getCompressSize() == 0;
@@ -88,14 +88,14 @@ bool ZipLocalExtractArchive::loadDirectory(ZuArchiveContext* context)
     if (status == ZuStatus::cancelled)
         throw ZuException(status);
     openItems_.clear();
-    // Without a directory nobody knows whether these are all.
+    // Only central headers tell whether these are all items.
     bool const isWhole = confirmed_ == itemCounter_ && !hasLostItems_;
     loadStatus_ = status != 0 ? status : isWhole ? 0 : +ZuStatus::damagedDirectory;
     rootFolder_->setSegmentCount(archiveStream_->getSegmentCount());
     return itemCount(ZuItemFlag::any, false) != 0;
 }
 
-// No header lies in two of them.
+// Reads volume by volume: no header lies in two of them.
 void ZipLocalExtractArchive::loadVolumes(ArchiveContext* context)
 {
     auto* const volumes = interfaceOf<ZipMultiStream>(static_cast<ZuStream*>(archiveStream_));
@@ -230,7 +230,7 @@ void ZipLocalExtractArchive::loadCentral(ZuStream* header, BufferedStream& strea
         return;
     }
     ++confirmed_;
-    // Its contents stay where they are.
+    // A folder that the tree has already gets its header, and keeps its contents.
     if (auto* const listedFolder = interfaceOf<ArchiveFolderItem>(entry)) {
         item->setName(entry->getName());
         item->setFlags(ZuItemFlag::folder, ZuItemFlag::file);

@@ -36,11 +36,11 @@ private:
     // The bytes of the volumes that have been read.
     unsigned long long earlierVolumes_ = 0;
     unsigned long long itemCounter_ = 0;
-    // With their texts.
+    // What the headers of all items take, with their texts.
     unsigned long long headerBytes_ = 0;
-    // By where their data begin: those whose descriptor hasn't been met.
+    // The items whose descriptor hasn't been met, by where their data begin.
     std::unordered_map<unsigned long long, ZuPtr<ZipArchiveItem>> openItems_;
-    // Those that a central header describes, too.
+    // How many items a central header describes, too.
     unsigned long long confirmed_ = 0;
     // A central header describes an item that wasn't found.
     bool hasLostItems_ = false;

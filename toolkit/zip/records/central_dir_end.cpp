@@ -1,10 +1,10 @@
 #include "zip/records/central_dir_end.h"
 
+#include "foundation/values/byte_order.h"
 #include "foundation/values/field_loader.h"
 #include "foundation/values/signature_search.h"
 #include "zip/item/header_flags.h"
 #include "zip/records/comment_text.h"
-#include "zip/records/little_endian.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 
@@ -17,7 +17,7 @@ namespace {
 constexpr unsigned int endSize = 22;
 constexpr unsigned int locatorSize = 20;
 constexpr unsigned int size64 = 56;
-// Signature and size, which the size doesn't count.
+// A record's size counts neither its signature nor itself.
 constexpr unsigned int prefix64 = 12;
 constexpr unsigned int codingSize = 28;
 constexpr unsigned int max64 = size64 + codingSize + 0xFFFF;

@@ -1,6 +1,6 @@
 #include "zip/records/central_extra_data.h"
 
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 
 #include <Brimcore/zip/extra_field.h>
 

@@ -1,6 +1,6 @@
 #include <Brimcore/zip/extra_field.h>
 
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 
 #include <Brimcore/foundation/exception.h>
 

@@ -2,7 +2,7 @@
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 #include "foundation/files/written_file.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/segments/zip_multi_stream.h"
 
 #include <array>
@@ -11,7 +11,7 @@ namespace {
 
 constexpr unsigned int removable = 2;
 constexpr unsigned int executable = 0111u << 16;
-// So much must fit into a new segment.
+// A new segment is refused where less than this fits in.
 constexpr unsigned int smallestRoom = 16384;
 
 } // namespace
@@ -67,7 +67,7 @@ ZuPtr<ZuStream> ZipMultiStream::createFile(ZuString const& path, unsigned int se
     return {};
 }
 
-// It still bears the name that only the last segment keeps.
+// Gives the segment before its number: until now it bore the name that only the last one keeps.
 void ZipMultiStream::finishPreviousSegment(unsigned int segment)
 {
     if (segment == 0)
@@ -127,7 +127,7 @@ ZuPtr<ZuStream> ZipMultiStream::createSpanSegment(unsigned int segment)
     if (g_pFileSystem->getDriveType(folder_) != removable)
         throw ZuException(ZuStatus::invalidArgument);
     finishPreviousVolume(segment);
-    // By its date the volume that was just filled is known again.
+    // The volume that was just filled is recognised by its date.
     ZuDate lastWritten;
     ZuStat previous(nullptr, 0);
     bool check = segment == 0;

@@ -68,7 +68,7 @@ bool ZipMultiStream::openSegment(unsigned int segment)
         stream = isSpanned ? loadSpanSegment(segment) : loadSplitSegment(segment);
     if (!stream)
         return false;
-    // Nobody knew its number beforehand.
+    // Whoever asked for the last segment didn't know its number.
     setCurrent(stream, segment == noSegment ? segmentCount_ - 1 : segment);
     return true;
 }

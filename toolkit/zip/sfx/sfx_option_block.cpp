@@ -1,4 +1,4 @@
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/sfx/zip_sfx_options.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -57,7 +57,7 @@ std::optional<unsigned int> ZipSfxOptions::findSignVer(ZuStream* stream, unsigne
         scramble(std::span(group).subspan(scrambledFrom), stream->tell() - groupSize + scrambledFrom);
         *format = version < format1 ? 0 : 1;
         auto const size = loadLittleEndian<std::uint32_t>(group.data() + scrambledFrom);
-        // The old ones don't count what was read here.
+        // The size in old blocks leaves out what was read here.
         if (*format == 0)
             return size;
         if (size >= headSize + endSize)

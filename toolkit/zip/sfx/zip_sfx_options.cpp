@@ -1,5 +1,7 @@
 #include "zip/sfx/zip_sfx_options.h"
 
+#include "foundation/values/byte_order.h"
+
 #include <algorithm>
 #include <cstdint>
 
@@ -26,8 +28,9 @@ unsigned int platformOfElf(std::span<unsigned char const> head)
     bool const isLittleEndian = head[5] == 1;
     if (!isLittleEndian && head[5] != 2)
         return Platform::other;
-    unsigned int const machine = isLittleEndian ? head[18] | head[19] << 8 : head[18] << 8 | head[19];
-    // Intel's run many systems; those that differ say so.
+    unsigned int const machine =
+        isLittleEndian ? loadLittleEndian<std::uint16_t>(&head[18]) : loadBigEndian<std::uint16_t>(&head[18]);
+    // Programs for Intel's processors run on many systems; those that differ say so.
     if (machine == 3 || machine == 6)
         return head[7] == 9 ? 32 : head[7] == 6 ? 2048 : 128;
     auto const found = std::ranges::find(platforms, machine, [](auto const& row) { return row.machine; });
@@ -136,7 +139,7 @@ unsigned int ZipSfxOptions::getPlatform(ZuStream* program, unsigned int hint)
         return 0;
     }
     std::string_view const text(reinterpret_cast<char const*>(head.data()), head.size());
-    std::uint32_t const word = head[0] << 24 | head[1] << 16 | head[2] << 8 | head[3];
+    auto const word = loadBigEndian<std::uint32_t>(head.data());
     if (text.starts_with("\x01\xDF"sv))
         return 16;
     if (text.starts_with("\x83\x01"sv))

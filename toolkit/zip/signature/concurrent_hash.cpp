@@ -19,7 +19,7 @@ void ConcurrentHash::calculate(void const* data, unsigned int size)
         calculateGathered();
 }
 
-// Without a thread it only takes longer.
+// False when no thread can be had. Then the caller computes the digest, which only takes longer.
 bool ConcurrentHash::startThread()
 try {
     if (!isRunning_)
@@ -39,7 +39,7 @@ void ConcurrentHash::handOver()
 {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [this] { return handed_.empty(); });
-    // The memory goes to and fro.
+    // Both sides swap their memory, so that none is allocated anew.
     handed_.swap(gathered_);
     changed_.notify_all();
 }

@@ -25,10 +25,7 @@ std::size_t takeLength(FieldReader& reader)
     unsigned int const digits = first & 0x7F;
     if (digits == 0 || digits > sizeof(std::uint32_t))
         throw ZuException(ZuStatus::invalidArgument);
-    std::size_t length = 0;
-    for (unsigned char const byte : reader.take(digits))
-        length = length << 8 | byte;
-    return length;
+    return loadBigEndian(reader.take(digits));
 }
 
 // Takes an element of this type off the front of data; 104 for another one, or when it doesn't fit.
@@ -93,8 +90,7 @@ void ZipEvidenceRecord::decode(ZuBuffer const& der)
     encoding_ = der;
     auto rest = der.span();
     auto record = takeElement(rest, V_ASN1_SEQUENCE).content;
-    for (unsigned char const byte : takeElement(record, V_ASN1_INTEGER).content)
-        version_ = version_ << 8 | byte;
+    version_ = static_cast<unsigned int>(loadBigEndian(takeElement(record, V_ASN1_INTEGER).content));
     auto const digest = takeElement(record, V_ASN1_SEQUENCE).whole;
     unsigned char const* next = digest.data();
     DigestIdentifier const identifier(d2i_X509_ALGOR(nullptr, &next, digest.size()));

@@ -139,7 +139,7 @@ private:
     ZuBuffer evidenceBytes_;
     ZuPtr<ZipEvidenceRecord> evidenceRecord_;
     unsigned int evidenceStatus_ = 0;
-    // Of the newest time-stamp, when the record verified.
+    // The time of the newest time-stamp, if the evidence record verified.
     ZuDate evidenceTime_;
     ZuString timestampUrl_;
 

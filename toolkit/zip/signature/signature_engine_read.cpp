@@ -1,10 +1,16 @@
+// Checks the signatures of an archive that is read. The first headers bring the certificates, and the notice that the
+// directory is signed and with which hash, so that the reader can compute it as the headers pass. The record behind the
+// directory holds the signature over that hash. Evidence may follow, time-stamps that prove when the archive was
+// signed: the signer's certificate only has to be good at that time. Items are checked one by one, when their data are
+// extracted. Nothing of this throws because of damage or a false signature: that is a result, and listeners are told.
+
 #include "archive/archive_context.h"
 #include "crypto/certificates/x509_certificate.h"
 #include "crypto/provider/algorithm_table.h"
+#include "foundation/values/byte_order.h"
 #include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/central_extra_data.h"
-#include "zip/records/little_endian.h"
 #include "zip/signature/digest_identifier.h"
 #include "zip/signature/signature_engine.h"
 #include "zip/signature/signature_records.h"

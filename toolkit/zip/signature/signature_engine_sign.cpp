@@ -235,7 +235,7 @@ unsigned int ZipDS::requestTimeStamp(ArchiveContext* context, ZuArchiveRootFolde
         evidenceBytes_.release();
     }
     try {
-        // What was proven stays so when the renewal fails, so that works on a copy.
+        // The renewal works on a copy: should it fail, the old proof still counts.
         ZuPtr<ZipEvidenceRecord> record;
         if (renew) {
             record = ZipEvidenceRecord::create(session_, evidenceRecord_->encode());

@@ -134,7 +134,7 @@ void ZipTimestamp::takeResponse(ZuBuffer const& request, ZuBuffer const& answer)
     if (!response)
         return;
     PKCS7* const token = TS_RESP_get_token(response.get());
-    // A refusal comes without one.
+    // A refusal comes without a token.
     if (!token || !PKCS7_type_is_signed(token) || !isAnswerTo(request, response.get()))
         throw ZuException(ZuSignatureResult::badTimestamp);
     decode(encodeDer(token, i2d_PKCS7).span());

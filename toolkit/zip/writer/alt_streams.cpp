@@ -68,7 +68,7 @@ ZuArchiveItem* ZipCreateArchive::addExistingItemAltStream(ZuArchiveContext* cont
     ZipArchiveItem& owner = ownerOfStreams(item);
     if (!source)
         throw ZuException(ZuStatus::invalidArgument);
-    // An access list has none.
+    // An access list has no name.
     if (!name)
         name = L"";
     if (!options)

@@ -1,4 +1,4 @@
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/writer/central_directory.h"
 
 #include <Brimcore/foundation/multi_stream.h>
@@ -33,7 +33,7 @@ private:
     std::vector<unsigned char> bytes_;
 };
 
-// As an extra field holds it. A store that can't be saved is left out: the archive is worth more.
+// The store as an extra field holds it. One that can't be saved is left out: the archive is worth more.
 std::vector<unsigned char> fieldOf(ZuCertificateStore* store)
 {
     constexpr unsigned char certificates[] = {1, 0};
@@ -73,7 +73,7 @@ void appendField(ZipArchiveItem::HeaderInfo& info, unsigned short id, std::span<
 unsigned long long ZipCreateArchive::takeRoomInVolume(unsigned int size, unsigned int behind)
 {
     auto* const volumes = interfaceOf<ZuMultiStream>(static_cast<ZuStream*>(stream_));
-    // In tiny volumes the two can't stand together.
+    // What follows shall stand in the same volume, where that isn't too small for both.
     if (volumes && size + 1ULL + behind <= volumes->getSegmentSize())
         size += behind;
     if (!stream_->reserve(size, 1))
@@ -99,13 +99,13 @@ void ZipCreateArchive::writeArchiveFields(Directory& directory)
 
 void ZipCreateArchive::writeCentralHeaders(Directory& directory, ArchiveContext* context)
 {
-    // Besides the end records.
+    // Room for the directory's signature, which stands beside the end records.
     constexpr unsigned int signatureRoom = 0x4000;
 
     bool const coded = directory.isCoded();
     for (ZuCertificateStore* const store : certificateStores_)
         signatureEngine_->addStore(ZipExtraField::signers, store);
-    // A header lies in one volume.
+    // In volumes, no header may be cut in two.
     bool const volumes = !coded && (headerFlags_ & ZipHeaderFlag::reserve);
     if (coded)
         writeArchiveFields(directory);

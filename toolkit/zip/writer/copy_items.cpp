@@ -1,11 +1,18 @@
+// Copies entries of other archives into a new ZIP archive, by the cheapest of five ways that gives what the options ask
+// for. Mostly an entry stays as it is: then its header and data go over byte for byte or, where the old header doesn't
+// fit any more, the data behind a new one. An entry that gets another encryption is decrypted, but stays compressed.
+// One that is to be compressed anew is decoded and goes through the codec. So does an item of another format, for which
+// its own reader has to answer. Whatever is decoded on the way is checked, too: new check values would cover up its
+// damage.
+
 #include "archive/writer/stored_name.h"
 #include "archive/writer/verified_copy.h"
 #include "codecs/zip_cipher/cipher_stream.h"
 #include "foundation/files/copy_file_range.h"
+#include "foundation/values/byte_order.h"
 #include "zip/reader/windowed_stream.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/records/comment_text.h"
-#include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -253,7 +260,7 @@ ZuArchiveItem* ZipCreateArchive::addForeignItem(ZuArchiveContext* context, ZuExt
                     first ? std::exchange(first, {}) : source.extractStream(data->context, &sourceItem, decodedData);
                 copyVerified(data->context, source, sourceItem, again, target);
             };
-        // Others can't go back, or only by decoding all that comes before.
+        // Other archives can't be gone back in, or only by decoding all that comes before.
         bool const canRepeat = !(source.getArchiveFlags() & (ZuArchiveFlag::solid | ZuArchiveFlag::sequential));
         saveItem(feed ? getCompressMethod(stat, options) : ZuCompressMethod(), feed, canRepeat, options, *data);
     });
@@ -361,14 +368,14 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
         item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
         copyStored(archive, stored, stream_, *ProgressStream::create(data.context, this), item,
                    sourceItem->getCompressSize());
-        // Traditionally encrypted data keep theirs: its flag says against what the password is checked.
+        // Traditionally encrypted data keep their descriptor: its flag says against what the password is checked.
         if (item.getGeneralFlags() & ZipGeneralFlag::descriptor)
             item.writeDataDescriptor(stream_, std::max(item.getSize(), item.getCompressSize()) >= limit32,
                                      headerFlags_);
     });
 }
 
-// Where each item must be signed, one that is needs no other signature. But only its data tell whether it is.
+// Where each item must be signed, one that has a signature needs no other. But only its data tell whether it holds.
 unsigned short ZipCreateArchive::getCopyOptions(ZuItemOptions& options) const
 {
     unsigned short const wanted = options.getOptionFlags();
@@ -392,7 +399,7 @@ void ZipCreateArchive::signCopy(ZuExtractArchive& source, ZipArchiveItem& source
     saveSignatures(data);
 }
 
-// Readers of the new archive need them, too.
+// Readers of the new archive need the certificates of those who signed its entries.
 void ZipCreateArchive::keepCertificates(ZuExtractArchive& source)
 {
     auto* const reader = interfaceOf<ZuZipExtractArchive>(&source);

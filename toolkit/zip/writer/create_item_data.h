@@ -32,7 +32,7 @@ public:
     void clear();
 
     ZuPtr<ArchiveContext> context;
-    // Of an item whose data the caller writes.
+    // Takes the data of an item that the caller writes.
     ItemInput input;
     ZuPtr<CompressStream> compressStream;
     ZuPtr<HashStream> hashStream;
@@ -43,7 +43,7 @@ public:
     // Gives the buffer back to whom it belongs, when it is dropped.
     ZuPtr<ZuObject> bufferLoan;
     ZuPtr<ZipArchiveItem> item;
-    // Of a copy, the item that its data come from.
+    // For a copy, this is the item that its data come from.
     ZuPtr<ZipArchiveItem> original;
     ZipArchiveItem::HeaderInfo headerInfo;
 
@@ -52,7 +52,7 @@ public:
     ZuBuffer encryptionHeader;
     // The bytes around the encrypted data.
     unsigned int encryptionOverhead = 0;
-    // Of traditional encryption. It stays for a second attempt at the same item.
+    // The password of traditional encryption. It stays for a second attempt at the same item.
     SimpleSecureBuffer password;
     bool traditionalEncryption = false;
     bool authenticated = false;
@@ -64,7 +64,7 @@ public:
     // What is written can't be taken back, or shall stay compressed even if that makes it larger.
     bool noStoreFallback = false;
     bool sizeKnown = true;
-    // Whatever the options say of copies.
+    // Encrypts a copy whatever the options say.
     bool encryptCopy = false;
     // Whether the writer's count includes the item, and whether the listeners heard of its beginning.
     bool counted = false;
@@ -77,7 +77,7 @@ public:
     };
     std::optional<Place> start;
 
-    // Another thread writes it to the archive, and can't be stopped.
+    // Another thread writes the item to the archive, and can't be stopped.
     bool handedOver = false;
 
 protected:

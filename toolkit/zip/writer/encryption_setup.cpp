@@ -1,8 +1,8 @@
 #include "archive/session/session.h"
 #include "codecs/zip_cipher/encrypt_stream.h"
 #include "crypto/strong_encryption/crypto_method.h"
+#include "foundation/values/byte_order.h"
 #include "zip/crypto/transform_stream_with_hash.h"
-#include "zip/records/little_endian.h"
 #include "zip/writer/zip_create_archive.h"
 
 namespace {
@@ -167,7 +167,7 @@ bool ZipCreateArchive::setupStrongEncryption(ArchiveContext* context, ZU_ENCRYPT
             method = chosen->getMethod();
         if (chosen && !data.item) {
             takeCentralMethod(chosen);
-            // For the next archive.
+            // The next archive with the same context takes this key, too.
             if (context)
                 context->setObject(ContextObject::centralMethod, chosen);
         }

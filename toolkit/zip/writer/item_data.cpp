@@ -1,4 +1,4 @@
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/writer/zip_create_archive.h"
 
 namespace {
@@ -78,7 +78,7 @@ ZuPtr<CompressStream> ZipCreateArchive::getCompressStream(ZuStream* target, ZuCo
         cached->reset(target, method.getLevel(), method.getOptions());
         return cached;
     }
-    // Taken as they are, as reset takes them.
+    // Level and options are taken as they are, as reset takes them.
     return cached = own(zuCreateCompressStreamEx(session_, target, true, method.getMethodID(), method.getLevel(),
                                                  method.getOptions(), codecBufferSize));
 }

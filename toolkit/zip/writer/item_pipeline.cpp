@@ -1,8 +1,15 @@
+// How an item gets into a ZIP archive, from the tree to the last byte. All ways to add one take the same steps: the
+// item gets its place in the tree, listeners hear of it, its data pass hash, codec and cipher (item_data.cpp), and
+// listeners hear how it ended. When a step fails the item is taken back, from the tree and from the output; where that
+// can't help, the archive is given up. The data come from a Feed, which can mostly deliver them twice: what compressing
+// makes larger is stored instead. A caller may also write the data of one item itself; the next call that adds
+// something completes it.
+
 #include "archive/writer/stored_name.h"
 #include "archive/writer/tree_entries.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
-#include "zip/records/little_endian.h"
+#include "foundation/values/byte_order.h"
 #include "zip/writer/zip_create_archive.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -291,11 +298,11 @@ ZuArchiveItem* ZipCreateArchive::addItemEnd(ZuArchiveContext*, bool keep)
     if (!pendingItem_ || !pendingItem_->item)
         return nullptr;
     requireOutput();
-    // It may be abandoned together with the archive.
+    // Holds the data: when the archive is given up, pendingItem_ is gone.
     ZuPtr<ZipCreateItemData> const data = pendingItem_;
     ZuPtr<ZipArchiveItem> const item = data->item;
     if (!keep) {
-        // Its progress ends before the item's.
+        // The progress of the data ends before that of the item.
         data->input.end();
         endItem(*data, ZuStatus::notKept);
         rollbackItem(*data);
@@ -342,7 +349,7 @@ void ZipCreateArchive::writeItem(ZipCreateItemData& data)
 
 void ZipCreateArchive::measureLocalHeader(ZipCreateItemData& data)
 {
-    // The path in it comes from the tree.
+    // The header holds the item's path, which comes from the tree.
     auto const lock = lockShared();
     data.headerInfo = data.item->getFinalLocalHeader(archiveOptions_->getExtraData(), headerFlags_, nameCodePage_);
 }

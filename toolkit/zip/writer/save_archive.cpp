@@ -98,7 +98,7 @@ void ZipCreateArchive::setCertificateStore(unsigned short id, ZuCertificateStore
         signatureEngine_->setSigningStore(nullptr);
     else if (id == ZipExtraField::recipients)
         signatureEngine_->setRecipientStore(nullptr);
-    // Into a store of the archive's own: the caller may go on changing this one.
+    // The certificates go into a store of the archive's own: the caller may go on changing this one.
     signatureEngine_->addStore(id, store);
 }
 
@@ -156,7 +156,7 @@ void ZipCreateArchive::hashDirectory(Directory& directory)
     try {
         hashWith(directory.isSigned() ? signatureEngine_->getSignatureMethod().hashAlgorithm : ownAlgorithm);
     } catch (ZuException const&) {
-        // Without its hash there will be no signature, but an archive.
+        // Without the hash that was asked for there will be no signature, but an archive.
         if (!directory.isSigned())
             throw;
         hashWith(ownAlgorithm);

@@ -74,7 +74,7 @@ ZuPtr<ZuExtractArchive> ZipCreateArchiveMT::save(ZuArchiveContext* context)
         throw ZuException(status);
     }
     {
-        // Some hold hundreds of megabytes.
+        // The codecs go before the directory is written: some hold hundreds of megabytes.
         std::lock_guard const lock(codecsMutex_);
         codecs_.clear();
     }

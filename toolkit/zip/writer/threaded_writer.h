@@ -28,7 +28,7 @@ public:
                                   ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) override;
     ZuArchiveItem* addItemEnd(ZuArchiveContext*, bool) override { return nullptr; }
     unsigned int abort(ZuArchiveContext* context) override;
-    // Throws what has kept an item from being written.
+    // Throws the status that has kept an item from being written.
     ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
 
 protected:

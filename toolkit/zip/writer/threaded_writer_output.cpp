@@ -103,7 +103,7 @@ void ZipCreateArchiveMT::withOutput(ZipCreateItemData& data, std::function<void(
             write();
         } catch (...) {
             failure = std::current_exception();
-            // Before the next item stands behind it.
+            // The data have to go before the next item stands behind them.
             takeBackData(data);
         }
     }

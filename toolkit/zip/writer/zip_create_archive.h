@@ -192,7 +192,7 @@ private:
                                             ZipCreateItemData& data);
     ZuPtr<CryptoMethodCache> findEncryption(unsigned int algorithm, unsigned int keyBits, unsigned int flags,
                                             ZuCertificateStore* recipients, bool asksListener);
-    // With the recipients that come with it; null is none.
+    // Takes the key of the directory, with the recipients that come with it; null is none.
     void takeCentralMethod(ZuObject* encryption);
     void markEncrypted(ZuCryptoMethod& method, ZipArchiveItem& item);
     void setupEntryKey(ZuCryptoMethod& method, ZipCreateItemData& data);
@@ -251,7 +251,7 @@ private:
     ZuPtr<ZuExtractArchive> reopen(ZuArchiveContext* context, ZipCentralDirEnd const& end);
 
     ZuPtr<ZipDS> signatureEngine_;
-    // Of the archives that signed items were copied from.
+    // The certificates of the archives that signed items were copied from.
     std::vector<ZuPtr<ZuCertificateStore>> certificateStores_;
     // Shared with other writers through the context.
     ZuPtr<ObjectVector> encryptMethodCache_;
@@ -262,7 +262,7 @@ private:
     ZuPtr<ZuStream> copyWindows_;
     ZuPtr<CompressStream> cachedCompressStream_;
     ZuPtr<ZuStream> cachedBuffer_;
-    // Of the item whose data the caller writes.
+    // The item whose data the caller writes.
     ZuPtr<ZipCreateItemData> pendingItem_;
     bool isSaved_ = false;
     Output pendingOutput_ = Output::direct;

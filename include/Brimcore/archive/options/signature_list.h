@@ -8,16 +8,16 @@
 // unsigned, and nobody is told. An OpenPGP message needs only the list.
 namespace ZuAuthMethod {
 
-// Of an item that was read: signed in a way of other tools.
+// Answered for an item that was read: other tools have signed it in their way.
 inline constexpr unsigned short foreignSignature = 0x01;
-// Of an item's options: its data, by everybody in the list.
+// In an item's options: signs its data, by everybody in the list.
 inline constexpr unsigned short signItem = 0x02;
-// Of an archive's options: the directory alone, by the first in the list. It holds no more of a file's data than their
+// In an archive's options: signs the directory, by the first in the list. It holds no more of a file's data than their
 // CRC-32, so whoever can write the archive can give a file other data that fit. Use signEverything against that.
 inline constexpr unsigned short signDirectory = 0x04;
-// Of an archive's options: each item and the directory, with a time-stamp where the options name an authority.
+// In an archive's options: signs each item and the directory, with a time-stamp where the options name an authority.
 inline constexpr unsigned short signEverything = 0x08;
-// Of either: leaves room for a signature that somebody else puts in.
+// In both options: leaves room for a signature that somebody else puts in.
 inline constexpr unsigned short blankSignature = 0x80;
 
 } // namespace ZuAuthMethod

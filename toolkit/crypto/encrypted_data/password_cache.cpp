@@ -1,4 +1,4 @@
-#include "zip/crypto/password_cache.h"
+#include "crypto/encrypted_data/password_cache.h"
 
 #include <Brimcore/crypto/crypto_provider.h>
 

@@ -1,4 +1,4 @@
-#include "zip/crypto/transform_stream.h"
+#include "crypto/encrypted_data/transform_stream.h"
 
 #include <algorithm>
 #include <cstring>
