@@ -94,22 +94,22 @@ void recordNotedCopies(PairParts& pair)
         CopyOrigin const original(from, from.pathFor(keyBelow(to.folder, copy, false), false));
         auto const state = to.states.find(copy);
         bool const isOld = state != to.states.end() && isAsRecorded(copy, now, state->second);
-        if (isOld || now.kind != ItemKind::file || original.version().kind != ItemKind::file)
+        if (isOld || (now && now.kind != ItemKind::file) || original.version().kind != ItemKind::file)
             continue;
         pair.dirty = true;
-        if (original.isCopiedTo(copy, now, *pair.copyHandler)) {
+        if (now && original.isCopiedTo(copy, now, *pair.copyHandler)) {
             from.states[original.path()] = original.stateEntry();
             to.setState(copy, original, *pair.copyHandler);
             continue;
         }
         // Still what it was made as: the user has only gone on with the original.
-        if (checkSum && checkSum == pair.copyHandler->checkSumOf(copy)) {
+        if (now && checkSum && checkSum == pair.copyHandler->checkSumOf(copy)) {
             to.states[copy] = CopyOrigin(to, copy).stateEntry();
             from.states[original.path()] = {};
             continue;
         }
-        // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place.
-        // Dates of two clocks can't tell, so both are kept.
+        // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place, or
+        // it was moved away and makes room for a new file. Dates of two clocks can't tell, so both are kept.
         to.states[copy] = {.time = std::numeric_limits<std::time_t>::max()};
         from.states.try_emplace(original.path());
     }

@@ -19,7 +19,8 @@ ItemVersion versionFrom(struct stat const& status)
                           : S_ISDIR(status.st_mode) ? ItemKind::folder
                           : S_ISLNK(status.st_mode) ? ItemKind::link
                                                     : ItemKind::other;
-    return {kind, status.st_mtim, static_cast<std::uintmax_t>(status.st_size), status.st_ino, status.st_ctim, status.st_mode & 07777};
+    return {kind,          status.st_mtim, static_cast<std::uintmax_t>(status.st_size),
+            status.st_ino, status.st_ctim, status.st_mode & 07777};
 }
 
 bool isSame(timespec const& a, timespec const& b)

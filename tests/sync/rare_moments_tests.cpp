@@ -526,6 +526,26 @@ TEST_F(RareMoments, AFileOfTheSecondBeforeTakesThePlaceOfOneThatWasJustCopied)
     expectAgreement({{"letter", "the draft"}});
 }
 
+// He has seen the text and put it elsewhere, so the new file isn't older than it.
+TEST_F(RareMoments, ANewFileWhereACopyWasMovedAwayBeforeTheEnd)
+{
+    savePlain("other", "text");
+    cycle();
+    struct Killed {};
+    saveContainer("a", "from another device");
+    setTime(outside / "a.daxel", now + 300);
+    handler->afterCopy = [&] {
+        fs::rename(inside / "a", inside / "b");
+        throw Killed();
+    };
+    EXPECT_THROW(cycle(), Killed);
+    start();
+    savePlain("a", "from the user");
+    cycle();
+    cycle();
+    expectTexts({"text", "from another device", "from the user"});
+}
+
 // Taken for another text, it would stand against the user's next save.
 TEST_F(RareMoments, AContainerIsDatedAnewWhileItIsCopied)
 {
