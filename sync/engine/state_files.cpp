@@ -260,17 +260,22 @@ void writeStateLists(PairParts& pair)
 
     // A root that can't be seen just now stays noted as it was.
     NotedRoots roots = readNotedRoots(files.roots());
-    Replacement rootsFile(files.roots()), sourceList(files.list(false)), destList(files.list(true));
+    Replacement seen(files.seen()), rootsFile(files.roots()), sourceList(files.list(false)), destList(files.list(true));
     for (Tree const* const tree : pair.trees()) {
         FolderIdentity& root = roots[tree->isEncrypted];
         if (FolderIdentity const found = identifyRoot(*tree, roots))
             root = found;
         rootsFile.stream() << root.fileSystem << ' ' << root.inode << '\n';
+        writeLines(tree->states, seenLine, seen.stream());
     }
     writeLines(pair.source.states, stateLine, sourceList.stream());
     writeLines(pair.dest.states, stateLine, destList.stream());
     std::array const replacements{&rootsFile, &sourceList, &destList};
+    seen.finish();
     std::ranges::for_each(replacements, &Replacement::finish);
+    // What was seen goes first. Each line holds for the old lists, too, and no list is ever without it.
+    if (seen.isNew())
+        seen.putInPlace();
     // A file that can't be copied looks new in every cycle. That alone mustn't keep the disks busy all day.
     if (std::ranges::any_of(replacements, &Replacement::isNew)) {
         // A power cut takes back what the disks haven't saved yet, for half a minute or longer. What only the lists
@@ -283,12 +288,6 @@ void writeStateLists(PairParts& pair)
         destList.putInPlace(true);
         pair.lastStateWrite = localTime();
     }
-    Replacement seen(files.seen());
-    for (Tree const* const tree : pair.trees())
-        writeLines(tree->states, seenLine, seen.stream());
-    seen.finish();
-    if (seen.isNew())
-        seen.putInPlace();
     boost::system::error_code missing;
     boost::filesystem::remove(files.steps(), missing);
     pair.dirty = false;
