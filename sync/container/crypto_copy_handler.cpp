@@ -67,13 +67,11 @@ std::wstring CryptoSyncCopyHandler::removeExtension(std::wstring path)
 
 std::wstring CryptoSyncCopyHandler::handleExtension(std::wstring path)
 {
-    if (boost::filesystem::is_directory(path))
-        return path;
-    bool const isContainer = hasExtension(path);
     // The inside folder may lie in the outside folder, and counts first.
-    if (!isInsideFolder(path) && !isTempFolder(path) && isOutsideFolder(path))
-        return isContainer ? path : addExtension(path);
-    return isContainer ? removeExtension(path) : path;
+    bool const isForContainers = !isInsideFolder(path) && !isTempFolder(path) && isOutsideFolder(path);
+    if (isForContainers == hasExtension(path) || boost::filesystem::is_directory(path))
+        return path;
+    return isForContainers ? addExtension(path) : removeExtension(path);
 }
 
 std::wstring CryptoSyncCopyHandler::genTempPath(std::wstring const& path) const

@@ -12,7 +12,6 @@ namespace Daxel {
 bool CryptoSyncCopyHandler::copyFile(boost::filesystem::path source, boost::filesystem::path destination)
 {
     COPYHANDLER_DEBUG("copy\n\t %s \n\t -> %s", source.c_str(), destination.c_str());
-    create_directories(destination.parent_path());
     return isInsideFolder(source.wstring()) ? copyEncrypt(source, destination) : copyDecrypt(source, destination);
 }
 
@@ -23,6 +22,8 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
     COPYHANDLER_DEBUG("copyDecrypt() src = %s", source.c_str());
     COPYHANDLER_DEBUG("copyDecrypt() destActual = %s", target.c_str());
     ItemVersion const sourceBefore = ItemVersion::at(source.native()), targetBefore = ItemVersion::at(target.native());
+    if (!targetBefore)
+        create_directories(target.parent_path());
     if (sourceBefore.kind != ItemKind::file)
         return false;
     if (!hasExtension(source.wstring())) {

@@ -125,6 +125,8 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
     COPYHANDLER_DEBUG("copyEncrypt() destActual = %s", target.c_str());
     ItemVersion sourceBefore = lastVersionOfItsSecond(source);
     ItemVersion const targetBefore = ItemVersion::at(target.native());
+    if (!targetBefore)
+        create_directories(target.parent_path());
     if (sourceBefore.kind != ItemKind::file)
         return false;
     if (hasExtension(source.wstring())) {

@@ -5,7 +5,7 @@
 
 #include <Brimcore/foundation/text_conversion.h>
 
-#include <filesystem>
+#include <sys/stat.h>
 
 namespace {
 
@@ -77,17 +77,18 @@ ArchiveOutput newOutput(ZuArchiveContext* context, wchar_t const* path, ZU_ARCHI
 {
     if (ZuPtr<ZuStream> segments = openSegments({context, path, type, true, stat, options}))
         return {segments, {}};
-    std::error_code error;
-    std::filesystem::file_status const target = std::filesystem::status(nativeFromWide(path), error);
+    struct stat target;
+    bool const isThere = ::stat(nativeFromWide(path).c_str(), &target) == 0;
     // Opened for reading too, a pipe wouldn't wait for its reader, who then misses what was written before.
-    unsigned int const access = std::filesystem::is_fifo(target) ? ZuFileAccess::write : ZuFileAccess::readWrite;
+    unsigned int const access = isThere && S_ISFIFO(target.st_mode) ? ZuFileAccess::write : ZuFileAccess::readWrite;
     // The owner of a device isn't that of an archive.
-    if (std::filesystem::is_other(target))
+    bool const isSpecial = isThere && !S_ISREG(target.st_mode) && !S_ISDIR(target.st_mode);
+    if (isSpecial)
         stat = nullptr;
-    std::shared_ptr<ReplacedFile> const replaced = ReplacedFile::at(path);
+    std::shared_ptr<ReplacedFile> const replaced = isThere ? ReplacedFile::at(path, target) : nullptr;
     return {FileStream::create(replaced ? replaced->writtenPath() : path, access, 0, ZuFileDisposition::createAlways,
                                nullptr, stat, 0),
-            replaced};
+            replaced, isSpecial};
 }
 
 bool hasOwnReader(ZU_ARCHIVE_TYPE type)

@@ -24,6 +24,8 @@ struct ArchiveOutput {
     ZuPtr<ZuStream> stream;
     // For the writer that gets the stream.
     std::shared_ptr<ReplacedFile> replaced;
+    // A pipe or a device: what goes there can't be read back.
+    bool isSpecial = false;
 };
 
 ArchiveOutput newOutput(ZuArchiveContext* context, wchar_t const* path, ZU_ARCHIVE_TYPE type, ZuStat const* stat,

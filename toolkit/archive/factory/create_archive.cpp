@@ -3,9 +3,6 @@
 #include "archive/writer/create_archive_file.h"
 
 #include <Brimcore/archive/archive_factories.h>
-#include <Brimcore/foundation/text_conversion.h>
-
-#include <filesystem>
 
 namespace {
 
@@ -89,9 +86,7 @@ ZuPtr<ZuCreateArchiveFile> zuCreateArchiveFileEx(ZuSession* session, ZuArchiveCo
         throw ZuException(ZuStatus::invalidArgument);
 
     ArchiveOutput const output = newOutput(context, path, outer == 0 ? type : outer, stat, options);
-    // What goes down a pipe or into a device can't be read back.
-    std::error_code error;
-    if (std::filesystem::is_other(std::filesystem::status(nativeFromWide(path), error)))
+    if (output.isSpecial)
         flags |= ZuArchiveFlag::noReopen | ZuArchiveFlag::sequential;
     return CreateArchiveFile::create(newWriter(session, context, output, type, stat, options, flags));
 }

@@ -13,8 +13,6 @@
 #include "foundation/files/written_file.h"
 #include "foundation/text_streams/eol_translation_stream.h"
 
-#include <sys/stat.h>
-
 namespace {
 
 // How much of an item's data is looked at to tell text from other data.
@@ -118,13 +116,12 @@ void CreateArchive::initialize(ZuSession* session, ZuArchiveContext*, ZuStream* 
     itemOptions_ = zuCreateItemOptions(getArchiveType());
     rootFolder_ = ArchiveRootFolder::create();
     rootFolder_->assign(this);
-    if ((archiveOptions_->getFlags() & ZuArchiveOption::sequential) ||
-        !(stream_->getStat(nullptr) & ZuStreamState::canSeek))
+    auto* const file = interfaceOf<ZuExtraStat>(stream);
+    unsigned int const state = file ? file->getExtraStat(nullptr, &output_) : stream->getStat(nullptr);
+    if ((archiveOptions_->getFlags() & ZuArchiveOption::sequential) || !(state & ZuStreamState::canSeek))
         archiveFlags_ |= ZuArchiveFlag::sequential;
-    if (auto* const file = interfaceOf<ZuExtraStat>(stream)) {
-        file->getExtraStat(nullptr, &output_);
+    if (file)
         outputStart_ = stream->tell();
-    }
 }
 
 ZuPtr<ZuStream> CreateArchive::makeExtractStream(ZuArchiveContext*, ZuStat const* stat)
@@ -148,12 +145,11 @@ ZuPtr<ZuStream> CreateArchive::makeExtractStream(ZuArchiveContext*, ZuStat const
 
 void CreateArchive::finishFile(FileStream& file, ZuStat const& stat)
 {
-    ZuStat written(nullptr, 0);
-    file.getStat(&written);
-    file.close();
     // A device, or a file that was only written over, belongs to others, too.
-    bool const isOwn = S_ISREG(written.getMode()) && !(replaced_ && replaced_->isWrittenOver());
-    if (isOwn && !file.getPath().empty() && stat.getUsageMask())
+    bool const isOwn = stat.getUsageMask() && !file.getPath().empty() && !(replaced_ && replaced_->isWrittenOver()) &&
+                       file.isRegularFile();
+    file.close();
+    if (isOwn)
         g_pFileSystem->setFileStat(file.getPath(), stat, 1);
     if (replaced_)
         replaced_->replace();

@@ -8,10 +8,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-std::shared_ptr<ReplacedFile> ReplacedFile::at(wchar_t const* path)
+std::shared_ptr<ReplacedFile> ReplacedFile::at(wchar_t const* path, struct stat const& status)
 {
-    struct stat status;
-    if (::stat(nativeFromWide(path).c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_size == 0)
+    if (!S_ISREG(status.st_mode) || status.st_size == 0)
         return {};
     return std::make_shared<ReplacedFile>(path, status);
 }

@@ -12,7 +12,7 @@
 class ReplacedFile {
 public:
     // Null when nothing at path could be lost. An empty file may be one that the host has made for the archive.
-    static std::shared_ptr<ReplacedFile> at(wchar_t const* path);
+    static std::shared_ptr<ReplacedFile> at(wchar_t const* path, struct stat const& status);
 
     ZuString const& getPath() const { return path_; }
     // Where to write: beside the file, or over it when no other can take its place.

@@ -489,6 +489,12 @@ bool FileStream::readStatus(struct stat& status)
     return true;
 }
 
+bool FileStream::isRegularFile()
+{
+    struct stat status;
+    return readStatus(status) && S_ISREG(status.st_mode);
+}
+
 unsigned int FileStream::getExtraStat(ZuStat* stat, Info* info)
 {
     checkOpen();

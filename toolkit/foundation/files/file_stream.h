@@ -34,6 +34,8 @@ public:
     ZuString const& getPath() const { return name_; }
     // For whoever copies between files without taking the bytes through memory; -1 while closed.
     int getDescriptor() const { return descriptor_; }
+    // Without finding out its full path, as getStat does.
+    bool isRegularFile();
 
     // For whoever reads the whole file: when it has come exactly as far as getStat last said, nobody asks for more. A
     // file that somebody cuts before throws 1112: its start and what comes later may not belong together.
