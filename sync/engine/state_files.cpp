@@ -1,3 +1,9 @@
+// The lists are what tells a deleted file from one that another device has made: whatever they know and nobody finds
+// any more was deleted, on the other side, too. So they may never know more than the disks. What the last cycle has
+// deleted, renamed or copied since they were written stands in the journal of steps, and is made good at the next
+// start. A list that is missing is made anew from what is alike on both sides. And lists that belong together are
+// replaced one by one but only once all of them are whole: what the second one still lacks, the first one forgets.
+
 #include "engine/state_files.h"
 
 #include "engine/content_hashes.h"
