@@ -166,7 +166,9 @@ private:
     {
         std::wstring const target =
             to.pathFor(keyBelow(from.folder, change.fullPath, change.isFolder), change.isFolder);
-        if (!change.isFolder && !carryKeptVersions(from, change.fullPath, to))
+        // One that is damaged mustn't hold up the file for good. It stays where it is.
+        if (!change.isFolder && !carryKeptVersions(from, change.fullPath, to) &&
+            !from.isStuck(from.changeKey(change.fullPath, false), change))
             return false;
         if (!change.deletion)
             return copy(from, change, to, target);

@@ -304,6 +304,22 @@ TEST_F(Cycle, ReportsAFileThatWaitsForTheCopyOfAConflict)
     EXPECT_EQ(messages(), std::multiset<std::wstring>{L"Could not copy a"});
 }
 
+TEST_F(Cycle, GoesOnBesideAKeptVersionThatIsDamaged)
+{
+    savePlain("a", "of the user");
+    saveContainer("a", "of the other device");
+    cycle();
+    handler->duringCopy = [](boost::filesystem::path const& source) {
+        return source.native().find(".daxel_conflict") == std::string::npos;
+    };
+    ++now;
+    saveContainer("a", "the next one");
+    cycle();
+    EXPECT_EQ(plain("a"), "of the user");
+    cycle();
+    EXPECT_EQ(plain("a"), "the next one");
+}
+
 TEST_F(Cycle, ReportsAVersionThatCantBeCompared)
 {
     savePlain("a", "of the user");
