@@ -37,7 +37,7 @@ public:
     std::wstring removeExtension(std::wstring path) override { return path; }
     bool mayRename(std::wstring, std::wstring) override { return true; }
     std::optional<timespec> savedAt(std::wstring const&) override { return std::nullopt; }
-    std::optional<std::uint32_t> checkSumOf(std::wstring const&) override { return std::nullopt; }
+    std::optional<std::uint32_t> checkSumOf(std::wstring const&) override { return 0; }
 };
 
 class Trees {

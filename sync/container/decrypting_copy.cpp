@@ -47,8 +47,8 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
     boost::filesystem::path const file = folder.path() / "file";
     OpenContainer::FileFacts facts;
     container.readFacts(facts);
-    DiskRefusals::Copy const job{source, sourceBefore, file, target};
-    refusals.foresee(job, facts.size);
+    DiskRefusals::Copy const job{source, sourceBefore, file, target, facts.size, facts.size};
+    refusals.foresee(job);
     try {
         if (int const status = container.extract(file, access.password)) {
             throwRefusal(status, source);

@@ -145,8 +145,11 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
     PrivateFolder const folder(genTempPathMetadata(destination.wstring()));
     boost::filesystem::path const container = folder.path() / "container";
     constexpr int bestDeflation = 1032; // to one
-    DiskRefusals::Copy const job{source, sourceBefore, container, target};
-    refusals.foresee(job, sourceBefore.size / (compressFlag ? bestDeflation : 1));
+    std::uintmax_t const size = sourceBefore.size;
+    // What can't be compressed grows by a few bytes in each block, and the names and the keys come beside it.
+    DiskRefusals::Copy const job{
+        source, sourceBefore, container, target, size / (compressFlag ? bestDeflation : 1), size + size / 1000 + 16384};
+    refusals.foresee(job);
     try {
         if (!packAtRest(source, sourceBefore, container, password, assetEntryOf(asset, wrapped), compressFlag))
             return false;

@@ -42,6 +42,7 @@ bool mayHelpToWait(boost::system::error_code const& error)
     case EROFS:
     case EACCES:
     case EPERM:
+    case EFBIG:
     // Many disks made for other systems take no colons and question marks, and some answer that there is no such file.
     case EINVAL:
     case ENOENT:
@@ -99,7 +100,7 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             removeReadOnlyAttribute(destination, there, S_IRUSR | S_IWUSR);
             removeReadOnlyAttribute(source, origin.version(), S_IRUSR);
             if (liesIn(to.folder, destination))
-                StepJournal(stateFiles.steps()).noteCopy(destination);
+                StepJournal(stateFiles.steps()).noteCopy(destination, origin.checkSum());
             if (!copyHandler->copyFile(source, destination)) {
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
                 return std::nullopt;

@@ -18,8 +18,8 @@ public:
     // Makes missing parents of the target. The target is whole at every moment, bears the source's time from the start,
     // and is left alone when somebody changed it during the copy. That is false, and so are a missing key and a source
     // that can't be read. What fails for the disk's sake throws a boost::system::system_error: another attempt may
-    // help, unless the disk is full (ENOSPC) or read-only (EROFS), the quota used up (EDQUOT) or a right lacking
-    // (EACCES, EPERM).
+    // help, unless the disk is full (ENOSPC) or read-only (EROFS), the quota used up (EDQUOT), a right lacking (EACCES,
+    // EPERM) or the file too large for the disk (EFBIG).
     virtual bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) = 0;
 
     // Makes the folder alone, without anything that the source holds.

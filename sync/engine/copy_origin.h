@@ -21,6 +21,8 @@ public:
     std::wstring const& path() const { return path_; }
     ItemVersion const& version() const { return version_; }
     std::time_t time() const { return version_.time.tv_sec; }
+    // Of a plain file's text; nothing for a large one.
+    std::optional<std::uint32_t> const& checkSum() const { return checkSum_; }
 
     bool isSavedSince() const;
     // Whether a file in the other tree still is the copy that was made of this one. Disks and cloud clients round
@@ -38,7 +40,7 @@ private:
     std::wstring const path_;
     std::time_t const began_;
     ItemVersion const version_;
-    std::optional<std::uint32_t> checkSum_; // of a plain file
+    std::optional<std::uint32_t> checkSum_;
     std::wstring const hash_;
 };
 

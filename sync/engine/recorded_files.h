@@ -1,9 +1,8 @@
 // When a file has changed, and what counts as newer. Scans, renames, deletions and copies all go by the same rules:
 //
-// - A file is unchanged as long as its text is. While the disk says of it all that it said when the text was last
-// looked
-//   at, nobody needs to read it; else the text decides, whatever the file's date. So a date that a cloud client, a
-//   backup or a disk has changed means nothing, and a new text under the old date is a save.
+// - A file is unchanged as long as its text is. While the disk says of it all that it said when the text was last read,
+//   nobody needs to read it again; else the text decides, whatever the file's date. So a date that was changed by a
+//   cloud client, a backup or a disk means nothing, and a new text under the old date is a save.
 // - A file that isn't as the state lists or the scans know it has been saved since. It is never replaced or deleted
 //   before the next scan has seen it.
 // - Of two changes of one item the later one wins. A save is as late as the file's time, or as its container says; a
@@ -14,6 +13,8 @@
 //   kept.
 // - What has got another name wasn't deleted. So any save under the old name is newer.
 // - What only one state list knows, neither knows.
+// - What was copied right before the engine was ended may have been saved over since, or never have come to its place.
+//   Where the two sides differ then, both are kept.
 
 #pragma once
 

@@ -120,7 +120,7 @@ private:
             noteLook(entry, version, readAt);
             pair_.dirty = true;
         }
-        if (isHashedInPart(path, version) && !entry.checkSum)
+        if (!tree_.isEncrypted && !entry.checkSum)
             noteCheckSum(path, entry);
         return true;
     }
@@ -130,10 +130,12 @@ private:
     {
         std::wstring const container = pair_.dest.pathFor(tree_.changeKey(path, false), false);
         ItemVersion const now = ItemVersion::at(container);
-        if (now.kind != ItemKind::file || !pair_.dest.isAsKnown(container, now))
+        auto const state = pair_.dest.states.find(container);
+        if (now.kind != ItemKind::file || state == pair_.dest.states.end() ||
+            !isAsRecorded(container, now, state->second))
             return;
         entry.checkSum = pair_.copyHandler->checkSumOf(container);
-        pair_.dirty = true;
+        pair_.dirty |= entry.checkSum.has_value();
     }
 
     // The scan runs beside the user's work all day long.

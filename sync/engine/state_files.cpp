@@ -85,7 +85,7 @@ void replaySteps(PairParts& pair)
 // The lists don't know what the last run copied before it was ended.
 void recordNotedCopies(PairParts& pair)
 {
-    for (std::wstring const& copy : StepJournal::readCopies(pair.stateFiles.steps())) {
+    for (auto const& [copy, checkSum] : StepJournal::readCopies(pair.stateFiles.steps())) {
         Tree& to = pair.treeOf(copy);
         Tree& from = to.isEncrypted ? pair.source : pair.dest;
         if (!liesIn(to.folder, copy)) // the pair has had another folder
@@ -94,16 +94,22 @@ void recordNotedCopies(PairParts& pair)
         CopyOrigin const original(from, from.pathFor(keyBelow(to.folder, copy, false), false));
         auto const state = to.states.find(copy);
         bool const isOld = state != to.states.end() && isAsRecorded(copy, now, state->second);
-        if (isOld || now.kind != ItemKind::file || original.version().kind != ItemKind::file)
+        if (isOld || (now && now.kind != ItemKind::file) || original.version().kind != ItemKind::file)
             continue;
         pair.dirty = true;
-        if (original.isCopiedTo(copy, now, *pair.copyHandler)) {
+        if (now && original.isCopiedTo(copy, now, *pair.copyHandler)) {
             from.states[original.path()] = original.stateEntry();
             to.setState(copy, original, *pair.copyHandler);
             continue;
         }
-        // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place.
-        // Dates of two clocks can't tell, so both are kept.
+        // Still what it was made as: the user has only gone on with the original.
+        if (now && checkSum && checkSum == pair.copyHandler->checkSumOf(copy)) {
+            to.states[copy] = CopyOrigin(to, copy).stateEntry();
+            from.states[original.path()] = {};
+            continue;
+        }
+        // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place, or
+        // it was moved away and makes room for a new file. Dates of two clocks can't tell, so both are kept.
         to.states[copy] = {.time = std::numeric_limits<std::time_t>::max()};
         from.states.try_emplace(original.path());
     }
@@ -125,6 +131,12 @@ void forgetWhatOneListKnows(PairParts& pair)
     };
     forgetIn(pair.source, pair.dest);
     forgetIn(pair.dest, pair.source);
+}
+
+// A program may have given a changed file its old date back. Large files would have to be read to their ends.
+bool hasOtherText(CopyOrigin const& plain, std::wstring const& container, ISyncCopyHandler& handler)
+{
+    return plain.checkSum() && handler.checkSumOf(container).value_or(*plain.checkSum()) != *plain.checkSum();
 }
 
 // Records the files and folders of the first folder in the queue that are alike on both sides, and queues its folders.
@@ -151,7 +163,8 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
             continue;
         CopyOrigin const original(source, path);
         if (!isFolder && (original.version() != entry->version || original.isSavedSince() ||
-                          !original.isCopiedTo(counterpart, other, *pair.copyHandler)))
+                          !original.isCopiedTo(counterpart, other, *pair.copyHandler) ||
+                          hasOtherText(original, counterpart, *pair.copyHandler)))
             continue;
         source.states[path] = original.stateEntry();
         dest.setState(counterpart, original, *pair.copyHandler);
@@ -247,17 +260,22 @@ void writeStateLists(PairParts& pair)
 
     // A root that can't be seen just now stays noted as it was.
     NotedRoots roots = readNotedRoots(files.roots());
-    Replacement rootsFile(files.roots()), sourceList(files.list(false)), destList(files.list(true));
+    Replacement seen(files.seen()), rootsFile(files.roots()), sourceList(files.list(false)), destList(files.list(true));
     for (Tree const* const tree : pair.trees()) {
         FolderIdentity& root = roots[tree->isEncrypted];
         if (FolderIdentity const found = identifyRoot(*tree, roots))
             root = found;
         rootsFile.stream() << root.fileSystem << ' ' << root.inode << '\n';
+        writeLines(tree->states, seenLine, seen.stream());
     }
     writeLines(pair.source.states, stateLine, sourceList.stream());
     writeLines(pair.dest.states, stateLine, destList.stream());
     std::array const replacements{&rootsFile, &sourceList, &destList};
+    seen.finish();
     std::ranges::for_each(replacements, &Replacement::finish);
+    // What was seen goes first. Each line holds for the old lists, too, and no list is ever without it.
+    if (seen.isNew())
+        seen.putInPlace();
     // A file that can't be copied looks new in every cycle. That alone mustn't keep the disks busy all day.
     if (std::ranges::any_of(replacements, &Replacement::isNew)) {
         // A power cut takes back what the disks haven't saved yet, for half a minute or longer. What only the lists
@@ -270,12 +288,6 @@ void writeStateLists(PairParts& pair)
         destList.putInPlace(true);
         pair.lastStateWrite = localTime();
     }
-    Replacement seen(files.seen());
-    for (Tree const* const tree : pair.trees())
-        writeLines(tree->states, seenLine, seen.stream());
-    seen.finish();
-    if (seen.isNew())
-        seen.putInPlace();
     boost::system::error_code missing;
     boost::filesystem::remove(files.steps(), missing);
     pair.dirty = false;

@@ -5,6 +5,7 @@
 #include <boost/filesystem/fstream.hpp>
 
 #include <algorithm>
+#include <charconv>
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -50,18 +51,24 @@ void StepJournal::noteOutcome(bool isDone) const
     note(isDone ? L"done\n" : L"failed\n");
 }
 
-void StepJournal::noteCopy(std::wstring const& copy) const
+void StepJournal::noteCopy(std::wstring const& copy, std::optional<std::uint32_t> const& checkSum) const
 {
-    note(wideFromNative(copyMark) + inOneLine(copy) + L'\n');
+    std::wstring const text = checkSum ? std::to_wstring(*checkSum) : std::wstring();
+    note(wideFromNative(copyMark) + text + inOneLine(copy) + L'\n');
 }
 
-std::vector<std::wstring> StepJournal::readCopies(boost::filesystem::path const& file)
+std::vector<StepJournal::Copy> StepJournal::readCopies(boost::filesystem::path const& file)
 {
-    std::vector<std::wstring> copies;
+    std::vector<Copy> copies;
     boost::filesystem::ifstream lines(file, std::ios::binary);
     for (std::string line; std::getline(lines, line);)
-        if (line.starts_with(copyMark))
-            copies.push_back(wideFromNative(line.substr(copyMark.size())));
+        if (line.starts_with(copyMark)) {
+            std::uint32_t checkSum = 0;
+            auto const [path, error] =
+                std::from_chars(line.data() + copyMark.size(), line.data() + line.size(), checkSum);
+            copies.push_back({wideFromNative({path, line.data() + line.size()}),
+                              error == std::errc() ? std::optional(checkSum) : std::nullopt});
+        }
     return copies;
 }
 

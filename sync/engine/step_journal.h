@@ -8,6 +8,8 @@
 
 #include <boost/filesystem/path.hpp>
 
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -25,17 +27,22 @@ public:
     void noteDeletion(std::wstring const& path) const;
     void noteRename(std::wstring const& from, std::wstring const& to) const;
     void noteOutcome(bool isDone) const;
-    // Before the copy. What came of it can be seen.
-    void noteCopy(std::wstring const& copy) const;
+    // Before the copy. What came of it can be seen, best when the text's check sum is known.
+    void noteCopy(std::wstring const& copy, std::optional<std::uint32_t> const& checkSum) const;
 
     struct Step {
         std::wstring from, to; // nothing when it was deleted
         bool isCertain;        // else the end came in the middle, and only the disk can tell
     };
 
+    struct Copy {
+        std::wstring path;
+        std::optional<std::uint32_t> checkSum;
+    };
+
     // Without the steps that failed.
     static std::vector<Step> read(boost::filesystem::path const& file);
-    static std::vector<std::wstring> readCopies(boost::filesystem::path const& file);
+    static std::vector<Copy> readCopies(boost::filesystem::path const& file);
 
 private:
     void note(std::wstring const& line) const;

@@ -113,8 +113,13 @@ private:
     {
         if (!tree.isEncrypted || change.deletion || change.isFolder || tree.isStray(change))
             return;
-        if (std::optional<timespec> const time = pair_.copyHandler->savedAt(change.fullPath))
-            change.timestamp = time->tv_sec;
+        std::optional<timespec> const time = pair_.copyHandler->savedAt(change.fullPath);
+        if (!time)
+            return;
+        change.timestamp = time->tv_sec;
+        // A program there may have given the file its old date back, and that didn't arrive either.
+        auto const known = tree.states.find(change.fullPath);
+        change.isUndated |= known != tree.states.end() && change.timestamp <= known->second.time;
     }
 
     // Another device has saved or encrypted once more what both sides had already. Nobody has to give way to that.
@@ -162,7 +167,7 @@ private:
         std::wstring const target =
             to.pathFor(keyBelow(from.folder, change.fullPath, change.isFolder), change.isFolder);
         if (!change.isFolder && !carryKeptVersions(from, change.fullPath, to))
-            return true;
+            return false;
         if (!change.deletion)
             return copy(from, change, to, target);
         if (from.isBack(change))
@@ -323,10 +328,20 @@ private:
             reportFailure(change1);
             return;
         }
-        tree1_.states[path1] = origin1.stateEntry();
-        tree2_.states[path2] = origin2.stateEntry();
-        tree1_.setState(pair_.copyHandler->handleExtension(copies[0]), origin2, *pair_.copyHandler);
-        tree2_.setState(pair_.copyHandler->handleExtension(copies[1]), origin1, *pair_.copyHandler);
+        std::wstring const copy2 = pair_.copyHandler->handleExtension(copies[0]),
+                           copy1 = pair_.copyHandler->handleExtension(copies[1]);
+        recordKeptVersion(tree1_, path1, origin1, copy1);
+        recordKeptVersion(tree2_, path2, origin2, copy2);
+        tree1_.setState(copy2, origin2, *pair_.copyHandler);
+        tree2_.setState(copy1, origin1, *pair_.copyHandler);
+    }
+
+    // The container of a plain file's own name holds the other version. Only that of the copy tells its check sum.
+    void recordKeptVersion(Tree& tree, std::wstring const& path, CopyOrigin const& origin, std::wstring const& copy)
+    {
+        StateEntry& entry = tree.states[path] = origin.stateEntry();
+        if (!tree.isEncrypted)
+            entry.checkSum = pair_.copyHandler->checkSumOf(copy);
     }
 
     // Once, since it may stay like that for good.

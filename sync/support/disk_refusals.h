@@ -24,10 +24,11 @@ public:
         ItemVersion version;                // of the source
         boost::filesystem::path unfinished; // where the copy is made
         boost::filesystem::path target;
+        std::uintmax_t leastSize, mostSize; // that the copy can have
     };
 
-    // Throws the boost::filesystem::filesystem_error in which a copy that takes the size at least would end.
-    void foresee(Copy const& copy, std::uintmax_t size) const;
+    // Throws the boost::filesystem::filesystem_error in which the copy would end.
+    void foresee(Copy const& copy) const;
 
     // Remembers how far the copy has come, if it ended in a refusal.
     void note(Copy const& copy, boost::system::system_error const& error);

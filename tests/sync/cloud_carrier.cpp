@@ -107,6 +107,7 @@ void CloudCarrier::removeAt(int laptop, std::string const& name)
     }
     surroundings_.note("client removes " + pathOf(laptop, name).native());
     fs::remove_all(pathOf(laptop, name));
+    forEachIn(trees_[laptop], name, [&](auto const& item) { known_.erase(item.first); });
 }
 
 // What has only got another name since.
@@ -120,11 +121,14 @@ bool CloudCarrier::renameAt(int laptop, std::string const& name)
                            cutOut(known_, oldName) == renamed;
         if (!isOld || surroundings_.random(2) == 0)
             continue;
-        surroundings_.note("client renames " + pathOf(laptop, oldName).native() + " to " + name);
+        std::string const before = oldName; // that goes with its entry
+        surroundings_.note("client renames " + pathOf(laptop, before).native() + " to " + name);
         makeFolder(laptop, parentOf(name));
-        fs::rename(pathOf(laptop, oldName), pathOf(laptop, name));
-        for (auto const& [end, bytes] : renamed)
+        fs::rename(pathOf(laptop, before), pathOf(laptop, name));
+        for (auto const& [end, bytes] : renamed) {
             known_[name + end] = bytes;
+            known_.erase(before + end);
+        }
         return true;
     }
     return false;

@@ -129,8 +129,8 @@ TEST_F(ContainerTest, AFullDiskLeavesBothSidesWhole)
     handler.setCompressionFlag(0);
     {
         FullDisk const full(10'000);
-        EXPECT_FALSE(copy(inside / "a", outside / "a"));
-        EXPECT_FALSE(copy(outside / "a.daxel", inside / "b"));
+        EXPECT_THROW(copy(inside / "a", outside / "a"), boost::system::system_error);
+        EXPECT_THROW(copy(outside / "a.daxel", inside / "b"), boost::system::system_error);
     }
     EXPECT_TRUE(readFile(outside / "a.daxel") == container);
     EXPECT_EQ(readFile(inside / "b"), "as it was");
@@ -143,7 +143,7 @@ TEST_F(ContainerTest, WhatADiskRefusesIsThrown)
 {
     save(inside / "a", "text");
     ASSERT_TRUE(copy(inside / "a", outside / "a"));
-    for (int const refusal : {ENOSPC, EDQUOT, EROFS, EACCES}) {
+    for (int const refusal : {ENOSPC, EDQUOT, EROFS, EACCES, EFBIG}) {
         for (auto const& [from, to] : {std::pair(inside / "a", outside / "a"), {outside / "a.daxel", inside / "b"}}) {
             int thrown = 0;
             for (int call = 1; call < 40; ++call) {
@@ -178,6 +178,17 @@ TEST_F(ContainerTest, WhatADiskHasNoRoomForIsNotMadeInVain)
     KilledProcess::freeBlocks = 100;
     EXPECT_EQ(errorOf(inside / "film", outside / "film"), ENOSPC);
     EXPECT_EQ(errorOf(outside / "film.daxel", inside / "film"), ENOSPC);
+
+    // Room for all of it is enough, however far the last attempt had come.
+    constexpr int roomForFilm = 520;
+    for (int call = 1; call < 120; call += 3) {
+        KilledProcess::freeBlocks.reset();
+        KilledProcess::failAt(call, ENOSPC);
+        errorOf(inside / "film", outside / "film");
+        KilledProcess::failAt(0);
+        KilledProcess::freeBlocks = roomForFilm;
+        EXPECT_EQ(errorOf(inside / "film", outside / "film"), 0) << call;
+    }
 
     // How small a file gets isn't known before.
     handler.setCompressionFlag(1);

@@ -290,6 +290,20 @@ TEST_F(Cycle, KeepsBothVersionsInBothTreesWhenOneIsReplacedOrDeleted)
     EXPECT_FALSE(plain("d"));
 }
 
+// The last copy of a version has to be safe in the other tree before that one's own is replaced.
+TEST_F(Cycle, ReportsAFileThatWaitsForTheCopyOfAConflict)
+{
+    savePlain("a", "of the user");
+    saveContainer("a", "of the other device");
+    cycle();
+    savePlain("a", "newer");
+    pair->clearNotifications();
+    handler->duringCopy = [](auto const& source) { return source.extension() != ".daxel_conflict"; };
+    cycle();
+    EXPECT_EQ(container("a"), "of the other device");
+    EXPECT_EQ(messages(), std::multiset<std::wstring>{L"Could not copy a"});
+}
+
 TEST_F(Cycle, ReportsAVersionThatCantBeCompared)
 {
     savePlain("a", "of the user");

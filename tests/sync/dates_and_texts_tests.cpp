@@ -89,6 +89,15 @@ DateCase const dateCases[] = {
          test.savePlain(name, "mine, later");
      },
      "mine, later"},
+    {"another device's new text has the old date, the client dates by arrival, and the file is deleted here",
+     [](auto& test, auto const& name) {
+         // Nobody else has this text, or the deletion would look like a renaming.
+         test.savePlain(name, "old, too");
+         test.pair->syncCycle();
+         test.fetchContainer(name, "new", test.begin(), test.begin() + 50);
+         fs::remove(test.plainFile(name));
+     },
+     "new"},
     {"a large file has grown beside a date that lay ahead",
      [](auto& test, auto const& name) {
          std::string const large(6'000'000, 'x');
@@ -149,6 +158,35 @@ TEST_F(DatesAndTexts, AFileOfTheSameSecondTakesAnothersPlace)
     fs::rename(inside / "draft", inside / "final");
     cycle();
     EXPECT_EQ(encryptedTree(), (std::map<std::string, std::string>{{"final", "the draft"}}));
+}
+
+// Only the beginnings of large files are hashed, and these two have the same.
+TEST_F(DatesAndTexts, NewRightsUndoNoConflict)
+{
+    std::string const large(6'000'000, 'x');
+    savePlain("a", large + "of the user");
+    saveContainer("a", large + "of another device");
+    cycle();
+    cycle();
+    fs::permissions(inside / "a", fs::perms::owner_read | fs::perms::owner_write);
+    fs::permissions(inside / "a", fs::perms::group_read, fs::perm_options::add);
+    cycle();
+    EXPECT_TRUE(container("a") == large + "of another device");
+}
+
+// So does a shared folder that gets a new key. An older run has left no notes.
+TEST_F(DatesAndTexts, AnOldTextInANewContainerIsNoVersionToKeep)
+{
+    savePlain("a", "old");
+    cycle();
+    fs::remove(state / "Daxel_sync_state_seen.txt");
+    start();
+    cycle();
+    savePlain("a", "new");
+    fetchContainer("a", "old", begin(), now + 5);
+    cycle();
+    EXPECT_EQ(plainTree(), (std::map<std::string, std::string>{{"a", "new"}}));
+    EXPECT_EQ(container("a"), "new");
 }
 
 TEST_F(DatesAndTexts, NobodyReadsWhatTheDiskSaysIsUnchanged)

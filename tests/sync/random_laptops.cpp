@@ -289,11 +289,16 @@ bool RandomLaptops::isSettled(World const& world, int laptop, std::string const&
            !client_.isBringing(name);
 }
 
-// Whether nobody else's change of it is on its way.
+// Whether nobody else's change of it is on its way. Where a file has taken a folder's name, or the reverse, the other
+// laptop's engine may give the file another one, and for this laptop that is a deletion.
 bool RandomLaptops::isOurs(World const& world, int laptop, std::string const& name) const
 {
     auto const hand = lastHand_.find(name);
-    return isSettled(world, laptop, name) || (hand != lastHand_.end() && hand->second == laptop);
+    std::string const otherKind = isFolder(name) ? withoutSlash(name) : name + '/';
+    bool const isContested =
+        std::ranges::any_of(world.plain, [&](ItemTree const& tree) { return tree.contains(otherKind); }) ||
+        std::ranges::any_of(world.containers, [&](ItemTree const& tree) { return tree.contains(otherKind); });
+    return isSettled(world, laptop, name) || (hand != lastHand_.end() && hand->second == laptop && !isContested);
 }
 
 bool RandomLaptops::mayChange(World const& world, int laptop, std::string const& name) const

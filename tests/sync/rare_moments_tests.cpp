@@ -458,6 +458,23 @@ TEST_F(RareMoments, ASaveOverACopyThatNobodyHasWrittenDown)
     expectTexts({"from another device", "from the user", "from the user, too"});
 }
 
+// Nobody else has had a hand in it, so there is nothing to keep beside it.
+TEST_F(RareMoments, ASaveOfAFileWhoseCopyNobodyHasWrittenDown)
+{
+    savePlain("a", "text");
+    cycle();
+    ++now;
+    savePlain("a", "newer");
+    struct Killed {};
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    ++now;
+    savePlain("a", "newest");
+    start();
+    cycle();
+    expectAgreement({{"a", "newest"}});
+}
+
 // The cloud client has put another device's container in place of that copy.
 TEST_F(RareMoments, AContainerInPlaceOfOneThatNobodyHasWrittenDown)
 {
@@ -507,6 +524,26 @@ TEST_F(RareMoments, AFileOfTheSecondBeforeTakesThePlaceOfOneThatWasJustCopied)
     cycle();
     cycle();
     expectAgreement({{"letter", "the draft"}});
+}
+
+// He has seen the text and put it elsewhere, so the new file isn't older than it.
+TEST_F(RareMoments, ANewFileWhereACopyWasMovedAwayBeforeTheEnd)
+{
+    savePlain("other", "text");
+    cycle();
+    struct Killed {};
+    saveContainer("a", "from another device");
+    setTime(outside / "a.daxel", now + 300);
+    handler->afterCopy = [&] {
+        fs::rename(inside / "a", inside / "b");
+        throw Killed();
+    };
+    EXPECT_THROW(cycle(), Killed);
+    start();
+    savePlain("a", "from the user");
+    cycle();
+    cycle();
+    expectTexts({"text", "from another device", "from the user"});
 }
 
 // Taken for another text, it would stand against the user's next save.

@@ -27,7 +27,8 @@ void StandInHandler::setFolders(std::wstring inside, std::wstring outside)
 
 bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem::path destination)
 {
-    if (liesIn(outside_, source.wstring()) && isDownload(source.wstring()))
+    bool const isContainer = source.extension() == boost::filesystem::path(containerExtension.data());
+    if (liesIn(outside_, source.wstring()) && !isContainer && isDownload(source.wstring()))
         return false;
     boost::filesystem::path const target = handleExtension(destination.wstring());
     boost::filesystem::create_directories(target.parent_path());

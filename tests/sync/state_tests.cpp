@@ -292,9 +292,11 @@ TEST_F(State, DoesntTakeTwoSavesOfOneSecondForOne)
     timespec const fractions[2][2] = {{{now, 100}, {now, 100}}, {{now, 200}, {now, 200}}};
     utimensat(AT_FDCWD, (outside / "a.daxel").c_str(), fractions[0], 0);
     utimensat(AT_FDCWD, (inside / "a").c_str(), fractions[1], 0);
+    savePlain("b", "edited by a program that keeps dates");
+    saveContainer("b", "as it was");
     start();
     cycle();
-    EXPECT_EQ(encryptedTree().size(), 2u);
+    EXPECT_EQ(encryptedTree().size(), 4u);
 }
 
 TEST_F(State, StaysWholeWhenItCantBeWritten)
