@@ -3,35 +3,32 @@
 #include "codecs/deflate/text_detection.h"
 
 LazyMatcher::Level const LazyMatcher::levels[] = {
-    {5, 4, 6, 32'768},         // level 2
-    {8, 6, 10, 32'768},        // level 3
-    {10, 8, 25, 49'152},       // level 4
-    {15, 13, 40, 65'536},      // level 5
-    {30, 25, 75, 65'536},      // level 6
-    {60, 50, 100, 65'536},     // level 7
+    {5, 4, 4, 32'768},         // level 2
+    {8, 6, 7, 32'768},         // level 3
+    {10, 8, 15, 49'152},       // level 4
+    {15, 13, 24, 65'536},      // level 5
+    {30, 25, 40, 65'536},      // level 6
+    {60, 50, 60, 65'536},      // level 7
     {125, 100, 512, 65'536},   // level 8
     {160, 150, 1'500, 65'536}, // level 9
 };
 
 LazyMatcher::LazyMatcher(TokenBuffer& tokens, DeflateMethod method, unsigned level)
     : Matcher(tokens, bytes_,
-              {.size = MatchFinder::largestWindow,
+              {.size = windowSize,
                .keep = method == DeflateMethod::deflate ? 33'028 : 258 + levels[level - 2].deflate64History,
                .slideAt = 114'689}),
       level_(levels[level - 2]), finder_(bytes_, method, level_.mostPlaces)
 {
 }
 
-void LazyMatcher::enter(unsigned begin, unsigned end)
+void LazyMatcher::chooseLimits()
 {
-    if (begin == 0) {
-        isText_ = looksLikeText({window_, end});
-        longEnough_ = isText_ ? level_.longEnoughInText : level_.longEnoughInBinary;
-        nearMargin_ = isText_ ? 2'048 : 512;
-        farthestShortMatch_ = isText_ ? 256 : 16'384;
-        tokens_.setLimit(isText_ ? 24'576 : 20'480);
-    }
-    finder_.enter(begin, end);
+    isText_ = looksLikeText({window_, end_});
+    longEnough_ = isText_ ? level_.longEnoughInText : level_.longEnoughInBinary;
+    nearMargin_ = isText_ ? 2'048 : 512;
+    farthestShortMatch_ = isText_ ? 256 : 16'384;
+    tokens_.setLimit(isText_ ? 24'576 : 20'480);
 }
 
 // The better the data compress, the cheaper three literals are.
@@ -43,7 +40,21 @@ void LazyMatcher::adapt(std::uint64_t outputSize)
 
 bool LazyMatcher::makeTokensUpTo(unsigned stop)
 {
+    if (longEnough_ == 0)
+        chooseLimits();
     while (position_ < stop) {
+        unsigned const roundEnd = std::min(stop, position_ + roundSize);
+        // The last step also searches from the position behind its own.
+        finder_.enter(std::min(end_, roundEnd + 1 + MatchFinder::lookAhead));
+        if (makeTokensInRound(roundEnd))
+            return true;
+    }
+    return false;
+}
+
+bool LazyMatcher::makeTokensInRound(unsigned end)
+{
+    while (position_ < end) {
         Match const match = hasFound_ ? found_ : finder_.find(position_, end_ - position_);
         Match const ahead = lookAhead(match);
         hasFound_ = isLiteralBetter(match, ahead);
@@ -60,7 +71,7 @@ bool LazyMatcher::makeTokensUpTo(unsigned stop)
     return false;
 }
 
-Match LazyMatcher::lookAhead(Match match) const
+Match LazyMatcher::lookAhead(Match match)
 {
     unsigned const available = end_ - position_ - 1;
     if (match.length < MatchFinder::shortestToExtend)

@@ -12,11 +12,16 @@ public:
     void adapt(std::uint64_t outputSize) override;
 
 private:
-    void enter(unsigned begin, unsigned end) override;
+    static constexpr unsigned windowSize = 114'948;
+    // How much is entered into the tables at a time.
+    static constexpr unsigned roundSize = 4'096;
+
     bool makeTokensUpTo(unsigned stop) override;
     void slideTables(unsigned distance) override { finder_.slide(distance); }
 
-    Match lookAhead(Match match) const;
+    void chooseLimits();
+    bool makeTokensInRound(unsigned end);
+    Match lookAhead(Match match);
     bool isLiteralBetter(Match match, Match ahead) const;
 
     struct Level {
@@ -29,7 +34,7 @@ private:
 
     Level const& level_;
     bool isText_ = true;
-    unsigned longEnough_;
+    unsigned longEnough_ = 0;
     // A longer match at the next position must not be farther away than this.
     unsigned nearMargin_;
     // Beyond this distance three literals are cheaper than a match of three bytes.
@@ -39,5 +44,5 @@ private:
     bool hasFound_ = false;
 
     MatchFinder finder_;
-    std::uint8_t bytes_[MatchFinder::largestWindow + slack];
+    std::uint8_t bytes_[windowSize + slack];
 };

@@ -2,143 +2,125 @@
 
 #include "codecs/deflate/byte_access.h"
 
+#include <algorithm>
+
 namespace {
 
-// Farther back than any place, even from the start of the window, and of four equal bytes: every stream begins with
-// clearing the heads, which takes a short one much of its time.
-constexpr std::uint8_t noPlaceByte = 0x80;
-constexpr std::int32_t noPlace = -0x7F7F7F80;
+// The highest bits depend on all bytes.
+unsigned hashOf(std::uint32_t bytes, unsigned bits)
+{
+    return bytes * 0x9E37'79B1u >> (32 - bits);
+}
+
+// The first three of four bytes.
+std::uint32_t firstThree(std::uint32_t bytes)
+{
+    return bytes << 8;
+}
 
 } // namespace
 
+// All heads begin with place 0, so the data begin where it is out of reach.
 MatchFinder::MatchFinder(std::uint8_t const* window, DeflateMethod method, unsigned mostPlaces)
     : window_(window), farthest_(method == DeflateMethod::deflate ? 32'768 : 65'534),
-      longestMatch_(method == DeflateMethod::deflate ? 258 : 65'534), mostPlaces_(mostPlaces)
+      longestMatch_(method == DeflateMethod::deflate ? 258 : 65'534), mostPlaces_(mostPlaces), start_(range)
 {
-    std::memset(heads_, noPlaceByte, sizeof(heads_));
 }
 
-void MatchFinder::enter(unsigned begin, unsigned end)
+void MatchFinder::enter(unsigned end)
 {
-    // Each hash has five bits of every byte above those of the next one, so it follows from the one before.
-    unsigned hash = (window_[begin] << 5) + window_[begin + 1];
-    for (int place = begin; place < static_cast<int>(end); ++place) {
-        hash = (hash << 5) + window_[place + 2];
-        std::int32_t& head = heads_[hash % headCount];
-        chain_[place] = std::min(place - head, farAway);
+    for (; entered_ < end; ++entered_) {
+        std::uint32_t const place = start_ + entered_;
+        std::uint32_t& head = heads_[hashOf(load<std::uint32_t>(window_ + entered_), headBits)];
+        link(place) = -std::min(place - head, range);
         head = place;
     }
 }
 
-void MatchFinder::slide(int distance)
+void MatchFinder::slide(unsigned distance)
 {
-    std::copy(chain_ + distance, std::end(chain_), chain_);
-    for (std::int32_t& head : heads_)
-        head = head < distance ? noPlace : head - distance;
+    start_ += distance;
+    entered_ -= std::min(entered_, distance);
+    shortEntered_ -= std::min(shortEntered_, distance);
 }
 
-MatchFinder::Search MatchFinder::searchFrom(std::ptrdiff_t position) const
+// Most searches end after a place or two, so a call would take a good part of them.
+[[gnu::always_inline]] inline Match MatchFinder::search(unsigned position, unsigned longest, unsigned length,
+                                                        unsigned offset) const
 {
-    return {position, std::max<std::ptrdiff_t>(0, position - farthest_), mostPlaces_ + 1};
-}
-
-inline bool MatchFinder::stepBack(Search& search) const
-{
-    if (--search.placesLeft == 0)
-        return false;
-    search.place -= chain_[search.place];
-    return search.place >= search.lowest;
-}
-
-// Goes from place to place until one has the bytes of here, at its start and at end. A longer match must have both, and
-// few places do: with one comparison for them, what comes out of it can nearly always be foreseen.
-inline bool MatchFinder::stepBack(Search& search, std::ptrdiff_t offset, std::uint8_t const* here,
-                                  std::ptrdiff_t end) const
-{
-    std::uint32_t const start = load<std::uint32_t>(here), last = load<std::uint32_t>(here + end);
-    // Each step waits for the one before, so the offset is added for all of them at once.
-    Search links = {search.place + offset, search.lowest + offset, search.placesLeft};
-    std::uint8_t const* there;
-    do {
-        if (!stepBack(links))
-            return false;
-        there = window_ + (links.place - offset);
-    } while (((load<std::uint32_t>(there) ^ start) | (load<std::uint32_t>(there + end) ^ last)) != 0);
-    search.place = links.place - offset;
-    search.placesLeft = links.placesLeft;
-    return true;
-}
-
-// A longer match also has every three bytes of the one that is there. Going by the places of the rarest takes the
-// fewest steps; chooseOffset says which these are after each success.
-template <class ChooseOffset>
-inline Match MatchFinder::extend(std::ptrdiff_t position, unsigned longest, Match best, Search search,
-                                 std::ptrdiff_t offset, ChooseOffset chooseOffset) const
-{
+    Match best = {length, 0};
+    if (longest <= length)
+        return best;
     std::uint8_t const* const here = window_ + position;
-    while (stepBack(search, offset, here, best.length - 3)) {
-        unsigned const length = commonLength(window_ + search.place, here, longest);
-        if (length <= best.length)
-            continue;
-        best = {length, static_cast<unsigned>(position - search.place)};
-        if (length == longest)
+    std::uint32_t const first = load<std::uint32_t>(here);
+    std::uint32_t last = load<std::uint32_t>(here + length - 3);
+    unsigned const reach = std::min(farthest_, position);
+    // Each step waits for the one before, so these two include the offset.
+    std::size_t const start = start_ + position;
+    std::size_t origin = start + offset;
+    std::size_t place = origin;
+    for (unsigned placesLeft = mostPlaces_; placesLeft > 0; --placesLeft) {
+        place = place + link(place) - range;
+        std::size_t const distance = origin - place;
+        if (distance > reach)
             break;
-        offset = chooseOffset(search.place, length, offset);
-    }
-    return best;
-}
-
-Match MatchFinder::find(std::ptrdiff_t position, unsigned available) const
-{
-    constexpr Match none = {1, 0};
-    if (available < shortestMatch)
-        return none;
-    std::uint8_t const* const here = window_ + position;
-    unsigned const longest = std::min(longestMatch_, available);
-    Search search = searchFrom(position);
-    // The shift drops the fourth byte.
-    std::uint32_t const start = load<std::uint32_t>(here) << 8;
-    do {
-        if (!stepBack(search))
-            return none;
-    } while (load<std::uint32_t>(window_ + search.place) << 8 != start);
-
-    Match best = {commonLength(window_ + search.place, here, longest), static_cast<unsigned>(position - search.place)};
-    while (best.length < longest) {
-        std::ptrdiff_t const last = best.length - 2;
-        if (position + last - chain_[position + last] < search.place - chain_[search.place]) {
-            search.place = position;
-            return extend(position, longest, best, search, last,
-                          [this](std::ptrdiff_t place, std::ptrdiff_t length, std::ptrdiff_t offset) {
-                              return chain_[place + length - 3] > chain_[place + offset] ? length - 3 : offset;
-                          });
+        // Few places have both the first bytes and those that a longer match ends with: with one comparison for them,
+        // what comes out of it can nearly always be foreseen.
+        std::uint8_t const* const there = here - distance;
+        if (((load<std::uint32_t>(there) ^ first) | (load<std::uint32_t>(there + best.length - 3) ^ last)) != 0)
+            continue;
+        unsigned const found = commonLength(there, here, longest);
+        if (found <= best.length)
+            continue;
+        best = {found, static_cast<unsigned>(distance)};
+        if (found == longest)
+            break;
+        last = load<std::uint32_t>(here + found - 3);
+        if (found > lookAhead)
+            continue;
+        // The four bytes that include the one behind the match are those of this position only, so their chain has to
+        // be taken from its start. The others can be followed from the place that was found.
+        std::size_t const beyond = start + found - 3;
+        std::size_t const within = start + found - 4;
+        if (link(beyond) + distance < link(place)) {
+            origin = place = beyond;
+        } else if (link(within - distance) < link(place)) {
+            origin = within;
+            place = within - distance;
         }
-        unsigned length;
-        do {
-            if (!stepBack(search, 0, here, best.length - 3))
-                return best;
-            length = commonLength(window_ + search.place, here, longest);
-        } while (length <= best.length);
-        best = {length, static_cast<unsigned>(position - search.place)};
     }
     return best;
 }
 
-Match MatchFinder::findLonger(std::ptrdiff_t position, unsigned available, unsigned length) const
+Match MatchFinder::find(unsigned position, unsigned available)
 {
-    // Among equals the last one. There is no branch, because which is the rarest can't be foreseen.
-    std::uint32_t found = 0;
-    for (unsigned i = 0; i + 1 < length; ++i)
-        found = std::max(found, std::uint32_t{chain_[position + i]} << 16 | i);
-    int rarest = found >> 16;
-    std::ptrdiff_t const offset = found & 0xFFFF;
-    if (rarest == farAway)
-        return {length, 0};
-    return extend(position, std::min(longestMatch_, available), {length, 0}, searchFrom(position), offset,
-                  [this, &rarest](std::ptrdiff_t place, std::ptrdiff_t length, std::ptrdiff_t offset) {
-                      if (chain_[place + length - 3] <= rarest)
-                          return offset;
-                      rarest = chain_[place + length - 3];
-                      return length - 3;
-                  });
+    if (available < shortestMatch)
+        return {1, 0};
+    Match const match = search(position, std::min(longestMatch_, available), shortestMatch, 0);
+    return match.distance > 0 ? match : findShortest(position);
+}
+
+Match MatchFinder::findShortest(unsigned position)
+{
+    auto const headOf = [&](unsigned at) -> std::uint16_t& {
+        return shortHeads_[hashOf(firstThree(load<std::uint32_t>(window_ + at)), shortHeadBits)];
+    };
+    // Most positions need none of this, so these heads wait until one does.
+    for (; shortEntered_ < position; ++shortEntered_)
+        headOf(shortEntered_) = start_ + shortEntered_;
+    std::uint8_t const* const here = window_ + position;
+    unsigned const distance = static_cast<std::uint16_t>(start_ + position - headOf(position));
+    if (distance == 0 || distance > std::min(farthest_, position) ||
+        firstThree(load<std::uint32_t>(here - distance) ^ load<std::uint32_t>(here)) != 0)
+        return {1, 0};
+    return {shortestMatch, distance};
+}
+
+Match MatchFinder::findLonger(unsigned position, unsigned available, unsigned length) const
+{
+    // The one whose last place is the farthest back. There is no branch, because which it is can't be foreseen.
+    std::uint32_t rarest = ~0u;
+    for (unsigned offset = 0; offset + 2 < length; ++offset)
+        rarest = std::min(rarest, std::uint32_t{link(start_ + position + offset)} << 16 | offset);
+    return search(position, std::min(longestMatch_, available), length, rarest & 0xFFFF);
 }

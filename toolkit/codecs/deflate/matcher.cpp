@@ -8,12 +8,8 @@ void Matcher::addInput(std::size_t count)
 
 bool Matcher::makeTokens()
 {
-    if (entered_ < end_) {
-        // What lies behind the data gets into the hashes of the last bytes, and must not differ from run to run.
-        store(window_ + end_, std::uint64_t(0));
-        enter(entered_, end_);
-        entered_ = end_;
-    }
+    // What lies behind the data gets into the hashes of the last bytes, and must not differ from run to run.
+    store(window_ + end_, std::uint64_t(0));
     if (makeTokensUpTo(std::min(end_, plan_.slideAt)))
         return true;
     if (position_ >= plan_.slideAt)
@@ -28,5 +24,4 @@ void Matcher::slide()
     slideTables(distance);
     position_ -= distance;
     end_ -= distance;
-    entered_ -= distance;
 }

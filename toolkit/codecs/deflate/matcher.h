@@ -43,7 +43,6 @@ protected:
     Matcher(Matcher const&) = delete;
     ~Matcher() = default;
 
-    virtual void enter(unsigned /*begin*/, unsigned /*end*/) {}
     virtual bool makeTokensUpTo(unsigned stop) = 0;
     virtual void slideTables(unsigned distance) = 0;
 
@@ -56,6 +55,4 @@ protected:
 
 private:
     void slide();
-
-    unsigned entered_ = 0;
 };
