@@ -56,7 +56,9 @@ bool CopyOrigin::hasTextOf(std::wstring const& copy, ISyncCopyHandler& handler) 
 {
     bool const isContainer = copy.ends_with(containerExtension);
     std::optional<std::uint32_t> const text = handler.checkSumOf(isContainer ? copy : path_);
-    return text && text == checkSumOfFile(nativeFromWide(isContainer ? path_ : copy));
+    // The original may have been saved since.
+    return text &&
+           text == (isContainer && checkSum_ ? checkSum_ : checkSumOfFile(nativeFromWide(isContainer ? path_ : copy)));
 }
 
 StateEntry CopyOrigin::stateEntryOfCopy(Tree const& tree, std::wstring const& copy, ISyncCopyHandler& handler) const

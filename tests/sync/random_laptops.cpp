@@ -209,6 +209,10 @@ void RandomLaptops::copy(World const& world, int laptop)
     std::string const from = pick(world.plain[laptop], false), to = newName(world, laptop);
     if (from.empty() || from == to || from.starts_with(to + '/') || !mayUse(world, laptop, to))
         return;
+    // Nobody could tell that from a file that was left as it is.
+    if (auto const old = world.plain[laptop].find(to);
+        old != world.plain[laptop].end() && old->second == world.plain[laptop].at(from))
+        return;
     clear(world, laptop, to);
     note("user " + std::to_string(laptop) + " copies " + from + " to " + to);
     fs::path const source = plainPath(hosts_[laptop].inside(), from), target = plainPath(hosts_[laptop].inside(), to);

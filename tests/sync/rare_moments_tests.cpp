@@ -526,6 +526,23 @@ TEST_F(RareMoments, AFileOfTheSecondBeforeTakesThePlaceOfOneThatWasJustCopied)
     expectAgreement({{"letter", "the draft"}});
 }
 
+// Known for what it is, it doesn't come back under the old name.
+TEST_F(RareMoments, AContainerIsDatedAnewBesideASaveRightAfterItsCopy)
+{
+    savePlain("a", "first");
+    handler->afterCopy = [this] {
+        ++now;
+        savePlain("a", "second");
+        setTime(outside / "a.daxel", now);
+    };
+    cycle();
+    handler->afterCopy = {};
+    fs::rename(inside / "a", inside / "b");
+    cycle();
+    cycle();
+    expectAgreement({{"b", "second"}});
+}
+
 // He has seen the text and put it elsewhere, so the new file isn't older than it.
 TEST_F(RareMoments, ANewFileWhereACopyWasMovedAwayBeforeTheEnd)
 {
