@@ -47,7 +47,9 @@ StateEntry CopyOrigin::stateEntry() const
 
 bool CopyOrigin::isCopiedTo(std::wstring const& copy, ItemVersion const& now, ISyncCopyHandler& handler) const
 {
-    if (now.time.tv_sec == version_.time.tv_sec && now.time.tv_nsec == version_.time.tv_nsec)
+    // Many files share a whole second, and one of them may have been put in the copy's place.
+    bool const hasOwnTime = version_.time.tv_nsec != 0;
+    if (hasOwnTime && now.time.tv_sec == version_.time.tv_sec && now.time.tv_nsec == version_.time.tv_nsec)
         return true;
     return hasTextOf(copy, handler);
 }

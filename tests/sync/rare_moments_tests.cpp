@@ -543,6 +543,23 @@ TEST_F(RareMoments, AContainerIsDatedAnewBesideASaveRightAfterItsCopy)
     expectAgreement({{"b", "second"}});
 }
 
+// Cloud clients keep whole seconds, so the two can't be told from each other by their dates.
+TEST_F(RareMoments, AFileOfTheSameSecondTakesThePlaceOfAFreshCopy)
+{
+    savePlain("b", "from the user");
+    saveContainer("a", "from another device");
+    handler->afterCopy = [this] {
+        if (plain("a") == "from another device")
+            fs::rename(inside / "b", inside / "a");
+    };
+    cycle();
+    handler->afterCopy = {};
+    cycle();
+    cycle();
+    EXPECT_EQ(plain("a"), "from the user");
+    EXPECT_EQ(container("a"), "from the user");
+}
+
 // He has seen the text and put it elsewhere, so the new file isn't older than it.
 TEST_F(RareMoments, ANewFileWhereACopyWasMovedAwayBeforeTheEnd)
 {
