@@ -11,9 +11,6 @@
 
 namespace {
 
-// The kinds of request: to read something that is encrypted, or to encrypt.
-constexpr unsigned int toDecrypt = 1, toEncrypt = 2;
-
 constexpr unsigned int maxAttempts = 4;
 
 } // namespace
@@ -24,12 +21,12 @@ unsigned int ConsolePwdListener::onNeedPassword(ZuArchiveRootFolder*, ZuStat con
 {
     if (attempt >= maxAttempts)
         return none;
-    if (reason & toDecrypt) {
+    if (reason & forDecryption) {
         if (attempt == 0 && password_.size() != 0) {
             password = password_;
             return given;
         }
-    } else if (reason & toEncrypt) {
+    } else if (reason & forEncryption) {
         bool const givesPassword = (wanted & wantsPassword) && password_.size() != 0;
         bool const givesStore = (wanted & wantsStore) && store && recipients_;
         if (givesPassword)
@@ -42,7 +39,7 @@ unsigned int ConsolePwdListener::onNeedPassword(ZuArchiveRootFolder*, ZuStat con
     if (!(wanted & wantsPassword) || !TerminalKeys::isUserThere())
         return none;
     unsigned int const answer = askUser(item, attempt, password);
-    if (answer == given && (reason & toEncrypt))
+    if (answer == given && (reason & forEncryption))
         password_ = password;
     return answer;
 }
