@@ -47,9 +47,11 @@ StateEntry CopyOrigin::stateEntry() const
 
 bool CopyOrigin::isCopiedTo(std::wstring const& copy, ItemVersion const& now, ISyncCopyHandler& handler) const
 {
-    // Many files share a whole second, and one of them may have been put in the copy's place.
-    bool const hasOwnTime = version_.time.tv_nsec != 0;
-    if (hasOwnTime && now.time.tv_sec == version_.time.tv_sec && now.time.tv_nsec == version_.time.tv_nsec)
+    bool const hasSameTime = now.time.tv_sec == version_.time.tv_sec && now.time.tv_nsec == version_.time.tv_nsec;
+    // Many files share a whole second, and one of them may have been put in the copy's place. Where the container is
+    // gone, there is no text left to compare, and a file that was deleted mustn't come back.
+    std::wstring const& container = copy.ends_with(containerExtension) ? copy : path_;
+    if (hasSameTime && (version_.time.tv_nsec != 0 || ItemVersion::at(container).kind == ItemKind::none))
         return true;
     return hasTextOf(copy, handler);
 }

@@ -595,5 +595,17 @@ TEST_F(RareMoments, AContainerIsDatedAnewWhileItIsCopied)
     expectAgreement({{"a", "from the user"}});
 }
 
+// Its date is a whole second, which many files share.
+TEST_F(RareMoments, AContainerIsDeletedRightAfterItsCopy)
+{
+    saveContainer("a", "from another device");
+    handler->afterCopy = [this] { fs::remove(outside / "a.daxel"); };
+    cycle();
+    handler->afterCopy = {};
+    cycle();
+    cycle();
+    expectAgreement({});
+}
+
 } // namespace
 } // namespace Daxel
