@@ -88,14 +88,37 @@ void replaySteps(PairParts& pair)
     }
 }
 
+// A copy that no list knew yet can have been renamed by another run, which was ended as well.
+std::wstring followRenames(Tree const& to, Tree const& from, std::wstring copy,
+                           std::vector<StepJournal::Step> const& steps)
+{
+    auto const counterpart = [](Tree const& tree, Tree const& other, std::wstring const& path) {
+        return other.pathFor(keyBelow(tree.folder, path, false), false);
+    };
+    for (StepJournal::Step const& step : steps) {
+        std::wstring original = counterpart(to, from, copy);
+        if (ItemVersion::at(copy) || ItemVersion::at(original))
+            break;
+        if (step.to.empty())
+            continue;
+        if (liesIn(step.from, copy))
+            copy.replace(0, step.from.size(), step.to);
+        else if (liesIn(step.from, original))
+            copy = counterpart(from, to, original.replace(0, step.from.size(), step.to));
+    }
+    return copy;
+}
+
 // The lists don't know what the last run copied before it was ended.
 void recordNotedCopies(PairParts& pair)
 {
-    for (auto const& [copy, checkSum] : StepJournal::readCopies(pair.stateFiles.steps())) {
-        Tree& to = pair.treeOf(copy);
+    std::vector<StepJournal::Step> const steps = StepJournal::read(pair.stateFiles.steps());
+    for (auto const& [noted, checkSum] : StepJournal::readCopies(pair.stateFiles.steps())) {
+        Tree& to = pair.treeOf(noted);
         Tree& from = to.isEncrypted ? pair.source : pair.dest;
-        if (!liesIn(to.folder, copy)) // the pair has had another folder
+        if (!liesIn(to.folder, noted)) // the pair has had another folder
             continue;
+        std::wstring const copy = followRenames(to, from, noted, steps);
         ItemVersion const now = ItemVersion::at(copy);
         CopyOrigin const original(from, from.pathFor(keyBelow(to.folder, copy, false), false));
         auto const state = to.states.find(copy);

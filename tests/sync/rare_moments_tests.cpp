@@ -607,5 +607,28 @@ TEST_F(RareMoments, AContainerIsDeletedRightAfterItsCopy)
     expectAgreement({});
 }
 
+// No list knows the file by either name, and the other device's clock is ahead.
+TEST_F(RareMoments, ACopyThatNobodyHasWrittenDownIsRenamedAndSavedOver)
+{
+    savePlain("other", "text");
+    cycle();
+    struct Killed {};
+    saveContainer("a", "from another device");
+    setTime(outside / "a.daxel", now + 300);
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    start();
+    handler->afterCopy = [] { throw Killed(); };
+    fs::rename(inside / "a", inside / "b");
+    savePlain("c", "new");
+    EXPECT_THROW(cycle(), Killed);
+    ASSERT_TRUE(fs::exists(outside / "b.daxel"));
+    savePlain("b", "from the user");
+    start();
+    cycle();
+    cycle();
+    expectTexts({"text", "new", "from another device", "from the user"});
+}
+
 } // namespace
 } // namespace Daxel
