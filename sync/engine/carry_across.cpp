@@ -127,7 +127,7 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
 void PairParts::carryParents(Tree& from, std::wstring const& path, Tree& to)
 {
     std::wstring const folder = path.substr(0, path.rfind(L'/'));
-    std::wstring const target = to.pathFor(keyBelow(from.folder, folder, true), true);
+    std::wstring const target = to.counterpartOf(from, folder, true);
     if (folder == from.folder || ItemVersion::at(target))
         return;
     carryParents(from, folder, to);

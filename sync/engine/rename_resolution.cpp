@@ -204,7 +204,7 @@ private:
 
     std::wstring counterpart(std::wstring const& path, bool isFolder) const
     {
-        return tree2_.pathFor(keyBelow(tree1_.folder, path, isFolder), isFolder);
+        return tree2_.counterpartOf(tree1_, path, isFolder);
     }
 
     std::wstring afterEarlierRenames(std::wstring path) const

@@ -128,7 +128,7 @@ private:
     // The container knows it, as long as nobody has put another one in its place.
     void noteCheckSum(std::wstring const& path, StateEntry& entry)
     {
-        std::wstring const container = pair_.dest.pathFor(tree_.changeKey(path, false), false);
+        std::wstring const container = pair_.dest.counterpartOf(tree_, path, false);
         ItemVersion const now = ItemVersion::at(container);
         auto const state = pair_.dest.states.find(container);
         if (now.kind != ItemKind::file || state == pair_.dest.states.end() ||

@@ -64,7 +64,7 @@ void replaySteps(PairParts& pair)
         if (!liesIn(tree.folder, from)) // the pair has had another folder
             continue;
         auto const counterpart = [&](std::wstring const& path, bool isFolder) {
-            return other.pathFor(keyBelow(tree.folder, path, isFolder), isFolder);
+            return other.counterpartOf(tree, path, isFolder);
         };
         // One list may know of the step already: the run can have ended between the writing of the two.
         auto const isRecorded = [&](bool isFolder) {
@@ -92,11 +92,8 @@ void replaySteps(PairParts& pair)
 std::wstring followRenames(Tree const& to, Tree const& from, std::wstring copy,
                            std::vector<StepJournal::Step> const& steps)
 {
-    auto const counterpart = [](Tree const& tree, Tree const& other, std::wstring const& path) {
-        return other.pathFor(keyBelow(tree.folder, path, false), false);
-    };
     for (StepJournal::Step const& step : steps) {
-        std::wstring original = counterpart(to, from, copy);
+        std::wstring original = from.counterpartOf(to, copy, false);
         if (ItemVersion::at(copy) || ItemVersion::at(original))
             break;
         if (step.to.empty())
@@ -104,7 +101,7 @@ std::wstring followRenames(Tree const& to, Tree const& from, std::wstring copy,
         if (liesIn(step.from, copy))
             copy.replace(0, step.from.size(), step.to);
         else if (liesIn(step.from, original))
-            copy = counterpart(from, to, original.replace(0, step.from.size(), step.to));
+            copy = to.counterpartOf(from, original.replace(0, step.from.size(), step.to), false);
     }
     return copy;
 }
@@ -120,7 +117,7 @@ void recordNotedCopies(PairParts& pair)
             continue;
         std::wstring const copy = followRenames(to, from, noted, steps);
         ItemVersion const now = ItemVersion::at(copy);
-        CopyOrigin const original(from, from.pathFor(keyBelow(to.folder, copy, false), false));
+        CopyOrigin const original(from, from.counterpartOf(to, copy, false));
         auto const state = to.states.find(copy);
         bool const isOld = state != to.states.end() && isAsRecorded(copy, now, state->second);
         if (isOld || (now && now.kind != ItemKind::file) || original.version().kind != ItemKind::file)
@@ -174,7 +171,7 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
     Tree &source = pair.source, &dest = pair.dest;
     FolderListing listing(nativeFromWide(folders.front()), folders.front() == source.folder);
     // Asked for one by one, "makefile" would be there as well on a disk that takes letters of either case.
-    std::wstring const otherFolder = dest.pathFor(keyBelow(source.folder, folders.front(), true), true);
+    std::wstring const otherFolder = dest.counterpartOf(source, folders.front(), true);
     std::unordered_set<std::string> const others = quickListing(nativeFromWide(otherFolder));
     while (auto const entry = listing.next()) {
         ProcessExit::interruptionPoint();
@@ -184,7 +181,7 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
             folders.push_back(path);
         else if (entry->version.kind != ItemKind::file || path.ends_with(containerExtension))
             continue;
-        std::wstring const counterpart = dest.pathFor(keyBelow(source.folder, path, isFolder), isFolder);
+        std::wstring const counterpart = dest.counterpartOf(source, path, isFolder);
         if (!others.contains(nativeFromWide(lastComponent(counterpart)) + (isFolder ? "/" : "")))
             continue;
         ItemVersion const other = ItemVersion::at(counterpart);

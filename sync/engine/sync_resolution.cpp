@@ -164,8 +164,7 @@ private:
     // False only for a failure that the user should hear of.
     bool carryOver(Tree& from, SyncObject const& change, Tree& to)
     {
-        std::wstring const target =
-            to.pathFor(keyBelow(from.folder, change.fullPath, change.isFolder), change.isFolder);
+        std::wstring const target = to.counterpartOf(from, change.fullPath, change.isFolder);
         // One that is damaged mustn't hold up the file for good. It stays where it is.
         if (!change.isFolder && !carryKeptVersions(from, change.fullPath, to) &&
             !from.isStuck(from.changeKey(change.fullPath, false), change))
@@ -193,7 +192,7 @@ private:
                 copies.push_back(state->first);
         }
         return std::ranges::all_of(copies, [&](std::wstring const& copy) {
-            std::wstring const counterpart = to.pathFor(keyBelow(from.folder, copy, false), false);
+            std::wstring const counterpart = to.counterpartOf(from, copy, false);
             if (ItemVersion::at(counterpart) || !ItemVersion::at(copy))
                 return true;
             std::optional<CopyOrigin> const origin = pair_.doCopy(copy, counterpart, copyTries);

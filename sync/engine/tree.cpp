@@ -29,6 +29,11 @@ bool Tree::isStray(SyncObject const& change) const
     return isEncrypted && !change.isFolder && !change.fullPath.ends_with(containerExtension);
 }
 
+std::wstring Tree::counterpartOf(Tree const& other, std::wstring_view path, bool isFolder) const
+{
+    return pathFor(keyBelow(other.folder, path, isFolder), isFolder);
+}
+
 std::wstring Tree::changeKey(std::wstring_view path, bool isFolder) const
 {
     std::wstring key = keyBelow(folder, path, isFolder);

@@ -57,6 +57,8 @@ struct Tree {
 
     // Names.
     std::wstring pathFor(std::wstring_view key, bool isFolder) const;
+    // Where an item of the other tree belongs in this one.
+    std::wstring counterpartOf(Tree const& other, std::wstring_view path, bool isFolder) const;
     // A key that ends in a slash for a folder: one that takes a deleted file's name is a second change.
     std::wstring changeKey(std::wstring_view path, bool isFolder) const;
 

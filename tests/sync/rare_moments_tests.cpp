@@ -14,6 +14,9 @@ namespace fs = std::filesystem;
 
 class RareMoments : public SyncedFolders {
 protected:
+    // Thrown where the engine's process ends.
+    struct Killed {};
+
     // One whose plain tree was scanned by hand.
     void endScannedCycle()
     {
@@ -439,7 +442,6 @@ TEST_F(RareMoments, ASaveOverACopyThatNobodyHasWrittenDown)
 {
     savePlain("b", "text");
     cycle();
-    struct Killed {};
     for (std::string const name : {"a", "b"})
         saveContainer(name, "from another device");
     for (std::string const name : {"a", "b"})
@@ -465,7 +467,6 @@ TEST_F(RareMoments, ASaveOfAFileWhoseCopyNobodyHasWrittenDown)
     cycle();
     ++now;
     savePlain("a", "newer");
-    struct Killed {};
     handler->afterCopy = [] { throw Killed(); };
     EXPECT_THROW(cycle(), Killed);
     ++now;
@@ -485,7 +486,6 @@ TEST_F(RareMoments, AContainerInPlaceOfOneThatNobodyHasWrittenDown)
     fs::rename(outside / "a.daxel", outside / "a.part");
     savePlain("a", "from the user");
     setTime(inside / "a", now + 10);
-    struct Killed {};
     handler->afterCopy = [] { throw Killed(); };
     EXPECT_THROW(cycle(), Killed);
     fs::rename(outside / "a.part", outside / "a.daxel");
@@ -565,7 +565,6 @@ TEST_F(RareMoments, ANewFileWhereACopyWasMovedAwayBeforeTheEnd)
 {
     savePlain("other", "text");
     cycle();
-    struct Killed {};
     saveContainer("a", "from another device");
     setTime(outside / "a.daxel", now + 300);
     handler->afterCopy = [&] {
@@ -612,7 +611,6 @@ TEST_F(RareMoments, ACopyThatNobodyHasWrittenDownIsRenamedAndSavedOver)
 {
     savePlain("other", "text");
     cycle();
-    struct Killed {};
     saveContainer("a", "from another device");
     setTime(outside / "a.daxel", now + 300);
     handler->afterCopy = [] { throw Killed(); };
