@@ -628,5 +628,40 @@ TEST_F(RareMoments, ACopyThatNobodyHasWrittenDownIsRenamedAndSavedOver)
     expectTexts({"text", "new", "from another device", "from the user"});
 }
 
+// The engine knows what it has copied, whatever the container holds by now.
+TEST_F(RareMoments, AContainerIsReplacedRightAfterItsCopyAndDeleted)
+{
+    saveContainer("a", "first");
+    handler->afterCopy = [this] { saveContainer("a", "second"); };
+    cycle();
+    handler->afterCopy = {};
+    fs::remove(outside / "a.daxel");
+    cycle();
+    cycle();
+    expectAgreement({});
+}
+
+// The lists know that text under that name, so it looks as if only the container had changed.
+TEST_F(RareMoments, AnOldTextTakesThePlaceOfACopiedOneThatNobodyHasWrittenDown)
+{
+    savePlain("a", "first");
+    savePlain("b", "first");
+    cycle();
+    ++now;
+    savePlain("a", "second");
+    handler->duringCopy = [this](boost::filesystem::path const&) {
+        savePlain("a", "third");
+        return true;
+    };
+    handler->readsLate = true;
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    fs::rename(inside / "b", inside / "a");
+    start();
+    cycle();
+    cycle();
+    expectTexts({"first", "third"});
+}
+
 } // namespace
 } // namespace Daxel
