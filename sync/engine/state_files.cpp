@@ -203,12 +203,23 @@ void writeLines(StateList const& list, std::string (*lineOf)(std::wstring_view, 
         out << lineOf(path, entry);
 }
 
+constexpr std::string_view endOfSeen = "whole";
+
 void readSeen(PairParts& pair)
 {
     boost::filesystem::ifstream lines(pair.stateFiles.seen(), std::ios::binary);
-    for (std::string line; std::getline(lines, line);)
+    bool isWhole = false;
+    for (std::string line; std::getline(lines, line); isWhole = line == endOfSeen)
         for (Tree* const tree : pair.trees())
             readSeenLine(line, tree->states);
+    if (!isWhole)
+        return;
+    // The rest has changed since the lists were written, and another text may have the same whole second. One less is
+    // nobody's time, so the text will be read.
+    for (Tree* const tree : pair.trees())
+        for (auto& [path, entry] : tree->states)
+            if (!entry.isFolder() && !entry.seen)
+                --entry.time;
 }
 
 void saveDiskOf(std::wstring const& folder)
@@ -294,6 +305,7 @@ void writeStateLists(PairParts& pair)
         rootsFile.stream() << root.fileSystem << ' ' << root.inode << '\n';
         writeLines(tree->states, seenLine, seen.stream());
     }
+    seen.stream() << endOfSeen << '\n';
     writeLines(pair.source.states, stateLine, sourceList.stream());
     writeLines(pair.dest.states, stateLine, destList.stream());
     std::array const replacements{&rootsFile, &sourceList, &destList};

@@ -663,5 +663,41 @@ TEST_F(RareMoments, AnOldTextTakesThePlaceOfACopiedOneThatNobodyHasWrittenDown)
     expectTexts({"first", "third"});
 }
 
+// Nobody knows whether the copy ever came to its place, so the deletion isn't certain. Then another device's clock
+// mustn't decide.
+TEST_F(RareMoments, AFileIsMadeAnewWhereACopyVanishedBeforeTheEnd)
+{
+    savePlain("other", "text");
+    cycle();
+    saveContainer("a", "from another device");
+    setTime(outside / "a.daxel", now + 300);
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    fs::remove(inside / "a");
+    start();
+    pair->scanSrcChanges();
+    savePlain("a", "from the user");
+    pair->scanDestChanges();
+    pair->syncChanges();
+    pair->syncEnd();
+    cycle();
+    cycle();
+    expectTexts({"text", "from another device", "from the user"});
+}
+
+// What the disk said was written down, and the lists no more.
+TEST_F(RareMoments, AnotherTextOfTheSameSecondWhenTheEndComesBetweenTwoNotes)
+{
+    savePlain("a", "first");
+    cycle();
+    std::time_t const time = ItemVersion::at((inside / "a").native()).time.tv_sec;
+    writeFile(state / "Daxel_sync_state_seen.txt", "whole\n");
+    saveContainer("a", "second");
+    setTime(outside / "a.daxel", time);
+    start();
+    cycle();
+    expectAgreement({{"a", "second"}});
+}
+
 } // namespace
 } // namespace Daxel
