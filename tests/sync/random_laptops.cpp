@@ -371,7 +371,8 @@ std::string RandomLaptops::complaint()
 // What was replaced or deleted. But where the engine has lost its notes, or both have changed a file, it may come back.
 bool RandomLaptops::mustStayAway() const
 {
-    return !wasOffline_ && !hosts_[0].isKilled && !hosts_[0].isDiskBad && !hasSeenConflict_ && !client_.hasKeptBoth();
+    return !wasOffline_ && !hosts_[0].isKilled && !hosts_[0].isDiskBad && !hasSeenConflict_ && !client_.hasKeptBoth() &&
+           std::ranges::none_of(hosts_, &RandomHost::hasCopiedOneOfTwo);
 }
 
 } // namespace Daxel
