@@ -142,6 +142,10 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
         touch(to, target, origin.time());
     from.states[source] = origin.stateEntry();
     to.setState(target, origin, *copyHandler);
+    // A plain file can be saved during the copy and then get its old text back. The container holds the one between.
+    StateEntry const& copy = to.states[target];
+    if (!from.isEncrypted && copy.hash.empty() && origin.isSavedSince())
+        from.states[source] = {.time = copy.seen.time.tv_sec};
 }
 
 Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)

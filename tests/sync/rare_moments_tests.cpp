@@ -699,5 +699,23 @@ TEST_F(RareMoments, AnotherTextOfTheSameSecondWhenTheEndComesBetweenTwoNotes)
     expectAgreement({{"a", "second"}});
 }
 
+// The container holds the text between, and mustn't pass for the newer one.
+TEST_F(RareMoments, AFileIsSavedDuringItsCopyAndGetsItsOldTextBack)
+{
+    savePlain("a", "first");
+    handler->readsLate = true;
+    handler->duringCopy = [this](boost::filesystem::path const&) {
+        savePlain("a", "second");
+        return true;
+    };
+    handler->afterCopy = [this] { savePlain("a", "first"); };
+    cycle();
+    handler->duringCopy = {};
+    handler->afterCopy = {};
+    cycle();
+    cycle();
+    EXPECT_EQ(plain("a"), "first");
+}
+
 } // namespace
 } // namespace Daxel
