@@ -77,7 +77,7 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
     std::optional<ItemKind> firstKind;
     for (;; sleepWithCheck(4, 1000)) {
         // Looked at before each attempt: the user may have saved either of them during the pause.
-        CopyOrigin const origin(from, source, *copyHandler);
+        CopyOrigin origin(from, source, *copyHandler);
         ItemVersion const there = ItemVersion::at(destination);
         ItemKind const kind = origin.version().kind;
         if (!origin.version() || kind != firstKind.value_or(kind)) {
@@ -114,7 +114,10 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
                 return origin;
             // The handler may have waited for the file to rest, and copied what was saved meanwhile.
             CopyOrigin const later(from, source, *copyHandler);
-            return later.hasTextOf(destination, *copyHandler) ? later : origin;
+            if (later.hasTextOf(destination, *copyHandler))
+                return later;
+            origin.distrustTime();
+            return origin;
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());

@@ -57,7 +57,7 @@ bool CopyOrigin::isCopiedTo(std::wstring const& copy, ItemVersion const& now, IS
 {
     bool const hasSameTime = now.time.tv_sec == version_.time.tv_sec && now.time.tv_nsec == version_.time.tv_nsec;
     // Many files share a whole second, and one of them may have been put in the copy's place.
-    return (hasSameTime && version_.time.tv_nsec != 0) || hasTextOf(copy, handler);
+    return (hasSameTime && version_.time.tv_nsec != 0 && isTimeCertain_) || hasTextOf(copy, handler);
 }
 
 bool CopyOrigin::hasTextOf(std::wstring const& copy, ISyncCopyHandler& handler) const

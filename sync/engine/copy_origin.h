@@ -28,6 +28,8 @@ public:
     std::optional<std::uint32_t> const& checkSum() const { return checkSum_; }
 
     bool isSavedSince() const;
+    // For one that was saved during the copy: the copy bears its time, whichever text it holds.
+    void distrustTime() { isTimeCertain_ = false; }
     // Whether a file in the other tree still is the copy that was made of this one. Disks and cloud clients round
     // dates, and beside one from a clock that is ahead a new save looks old: where the dates differ at all, the texts
     // tell.
@@ -45,6 +47,7 @@ private:
     ItemVersion const version_;
     std::optional<std::uint32_t> checkSum_;
     std::wstring const hash_;
+    bool isTimeCertain_ = true;
 };
 
 } // namespace Daxel

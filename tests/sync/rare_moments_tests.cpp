@@ -699,22 +699,30 @@ TEST_F(RareMoments, AnotherTextOfTheSameSecondWhenTheEndComesBetweenTwoNotes)
     expectAgreement({{"a", "second"}});
 }
 
-// The container holds the text between, and mustn't pass for the newer one.
+// The container holds the text between, under the date of the old one.
 TEST_F(RareMoments, AFileIsSavedDuringItsCopyAndGetsItsOldTextBack)
 {
-    savePlain("a", "first");
-    handler->readsLate = true;
-    handler->duringCopy = [this](boost::filesystem::path const&) {
-        savePlain("a", "second");
-        return true;
-    };
-    handler->afterCopy = [this] { savePlain("a", "first"); };
-    cycle();
-    handler->duringCopy = {};
-    handler->afterCopy = {};
-    cycle();
-    cycle();
-    EXPECT_EQ(plain("a"), "first");
+    for (std::string const name : {"whole seconds", "fractions"}) {
+        auto const saveFirst = [&] {
+            savePlain(name, "first, " + name);
+            timespec const time{now - 1, name == "fractions" ? 500 : 0}, times[] = {time, time};
+            utimensat(AT_FDCWD, (inside / name).c_str(), times, 0);
+        };
+        saveFirst();
+        handler->readsLate = true;
+        handler->duringCopy = [&](boost::filesystem::path const&) {
+            savePlain(name, "second, " + name);
+            return true;
+        };
+        handler->afterCopy = saveFirst;
+        cycle();
+        handler->duringCopy = {};
+        handler->afterCopy = {};
+        cycle();
+        cycle();
+        EXPECT_EQ(plain(name), "first, " + name);
+    }
+    expectTexts({"first, whole seconds", "second, whole seconds", "first, fractions", "second, fractions"});
 }
 
 } // namespace
