@@ -148,6 +148,9 @@ private:
         if (change == tree1_.changes.end() || isStillThere(deleted, ItemKind::file) || file.kind != ItemKind::file ||
             !isSameFile(change->second, file))
             return;
+        // The counterpart is another version, which mustn't get the new name as well.
+        if (!tree1_.keptVersions(deleted, tree2_).empty())
+            return;
         if (!renameCounterpart(deleted, added, file))
             return;
         tree1_.delState(deleted, false);

@@ -178,23 +178,12 @@ private:
         return true;
     }
 
-    // After a conflict each tree has its own version under the name. The copy in the other tree is all that is left of
-    // it once it's replaced or deleted, and nobody looks for plain files in the encrypted tree. False when one is still
-    // to come.
+    // Before the version in the other tree is replaced or deleted: this copy is all that is left of it then. False when
+    // one is still to come.
     bool carryKeptVersions(Tree& from, std::wstring const& path, Tree& to)
     {
-        std::wstring const beginning = path + L'.';
-        std::vector<std::wstring> copies;
-        for (auto state = from.states.lower_bound(beginning);
-             state != from.states.end() && state->first.starts_with(beginning); ++state) {
-            std::wstring const suffix = keyBelow(path, state->first, false).substr(1); // ".1700000000.daxel_conflict"
-            if (suffix.ends_with(conflictExtension) && suffix.find(L'.', 1) == suffix.size() - conflictExtension.size())
-                copies.push_back(state->first);
-        }
-        return std::ranges::all_of(copies, [&](std::wstring const& copy) {
+        return std::ranges::all_of(from.keptVersions(path, to), [&](std::wstring const& copy) {
             std::wstring const counterpart = to.counterpartOf(from, copy, false);
-            if (ItemVersion::at(counterpart) || !ItemVersion::at(copy))
-                return true;
             std::optional<CopyOrigin> const origin = pair_.doCopy(copy, counterpart, copyTries);
             if (origin)
                 pair_.recordCopy(from, copy, to, counterpart, *origin);

@@ -15,6 +15,7 @@
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 namespace Daxel {
 
@@ -96,6 +97,9 @@ struct Tree {
     // States.
 
     bool records(std::wstring const& path, bool isFolder) const;
+    // After a conflict each tree has its own version of the file, and a copy of the other one's beside it. The copies
+    // that the other tree lacks: nobody looks for a plain file in the encrypted one.
+    std::vector<std::wstring> keptVersions(std::wstring const& path, Tree const& other) const;
     // Records a copy, also when it's gone already: only what is recorded can be missed.
     void setState(std::wstring const& path, CopyOrigin const& origin, ISyncCopyHandler& handler);
     // With a folder goes all that is recorded below it; so it does in the next one.

@@ -4,6 +4,8 @@
 
 #include <boost/system/system_error.hpp>
 
+#include <gmock/gmock.h>
+
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -723,6 +725,22 @@ TEST_F(RareMoments, AFileIsSavedDuringItsCopyAndGetsItsOldTextBack)
         EXPECT_EQ(plain(name), "first, " + name);
     }
     expectTexts({"first, whole seconds", "second, whole seconds", "first, fractions", "second, fractions"});
+}
+
+// The plain file of that name is another version. Renamed as well, it would make room for the next save there.
+TEST_F(RareMoments, AContainerIsRenamedAfterAConflict)
+{
+    savePlain("a", "from the user");
+    saveContainer("a", "from another device");
+    cycle();
+    fs::rename(outside / "a.daxel", outside / "b.daxel");
+    cycle();
+    ++now;
+    saveContainer("b", "newer");
+    cycle();
+    cycle();
+    for (auto const& tree : {plainTree(), encryptedTree()})
+        EXPECT_THAT(tree, testing::Contains(testing::Pair(testing::_, "from the user")));
 }
 
 } // namespace
