@@ -260,6 +260,10 @@ private:
         auto const state = to.states.find(oldTarget);
         if (state == to.states.end() || state->second.isFolder() != old.isFolder || from.isBack(old))
             return false;
+        // A scan may know a save that couldn't be carried over yet.
+        ItemVersion const there = ItemVersion::at(oldTarget);
+        if (there.kind == ItemKind::file && !isAsRecorded(oldTarget, there, state->second))
+            return false;
         remove(from, old, to, oldTarget);
         // A folder that holds news stays. Seen anew, it gets its place beside the file.
         if (auto const kept = to.states.find(oldTarget); kept != to.states.end() && old.isFolder)

@@ -743,5 +743,25 @@ TEST_F(RareMoments, AContainerIsRenamedAfterAConflict)
         EXPECT_THAT(tree, testing::Contains(testing::Pair(testing::_, "from the user")));
 }
 
+// The lists know of a copy that was begun, but not of any text.
+TEST_F(RareMoments, AFolderTakesTheNameOfAFileThatCouldNotBeCopiedYet)
+{
+    savePlain("other", "text");
+    cycle();
+    savePlain("a", "from the user");
+    handler->duringCopy = [](boost::filesystem::path const&) -> bool { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    saveContainer("a/b", "from another device");
+    start();
+    handler->duringCopy = [this](boost::filesystem::path const& source) {
+        return source.native() != (inside / "a").native();
+    };
+    cycle();
+    handler->duringCopy = {};
+    cycle();
+    cycle();
+    expectTexts({"text", "", "from the user", "from another device"});
+}
+
 } // namespace
 } // namespace Daxel
