@@ -1,6 +1,7 @@
 #include "engine/copy_origin.h"
 #include "engine/engine_log.h"
 #include "engine/pair_parts.h"
+#include "engine/step_journal.h"
 #include "support/file_copies.h"
 #include "support/md5_helper.h"
 #include "support/path_relations.h"
@@ -21,6 +22,8 @@ bool PairParts::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
     // As they were before the comparison: what is saved during it has to be looked at again.
     CopyOrigin const plainOrigin(source, plain, *copyHandler), containerOrigin(dest, container, *copyHandler);
 
+    // If the engine is ended before both are kept, the next run has to know that their dates don't tell.
+    StepJournal(stateFiles.steps()).noteCopy(container, std::nullopt);
     PrivateFolder const guard((tempFolder / Md5Helper::GetHashFromString(plain)).wstring() + L"_conflict_guard");
     boost::filesystem::path const decrypted = guard.path() / std::wstring(lastComponent(plain));
     SYNCPAIR_DEBUG("isFileConflictCopy() conflict guard temp file = %s", decrypted.c_str());

@@ -123,7 +123,7 @@ void recordNotedCopies(PairParts& pair)
         if (isOld || (now && now.kind != ItemKind::file) || original.version().kind != ItemKind::file)
             continue;
         pair.dirty = true;
-        if (now && original.isCopiedTo(copy, now, *pair.copyHandler)) {
+        if (now && original.hasTextOf(copy, *pair.copyHandler)) {
             from.states[original.path()] = original.stateEntry();
             to.setState(copy, original, *pair.copyHandler);
             continue;

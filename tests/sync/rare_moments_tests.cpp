@@ -763,5 +763,45 @@ TEST_F(RareMoments, AFolderTakesTheNameOfAFileThatCouldNotBeCopiedYet)
     expectTexts({"text", "", "from the user", "from another device"});
 }
 
+// Both bear the same date, with the fraction.
+TEST_F(RareMoments, ACopyOfTheOldTextTakesThePlaceOfOneThatNobodyHasWrittenDown)
+{
+    savePlain("other", "text");
+    cycle();
+    for (std::string const name : {"a", "b"}) {
+        savePlain(name, "first");
+        timespec const times[] = {{now, 500}, {now, 500}};
+        utimensat(AT_FDCWD, (inside / name).c_str(), times, 0);
+    }
+    handler->readsLate = true;
+    handler->duringCopy = [this](boost::filesystem::path const&) {
+        savePlain("a", "second");
+        return true;
+    };
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    fs::rename(inside / "b", inside / "a");
+    start();
+    cycle();
+    cycle();
+    expectTexts({"text", "first", "second"});
+}
+
+// Nobody knows any more that the file was moved there, with a date of its own.
+TEST_F(RareMoments, TheEndComesBeforeBothVersionsAreKept)
+{
+    savePlain("draft", "old but good");
+    cycle();
+    now += 10;
+    saveContainer("letter", "newer");
+    fs::rename(inside / "draft", inside / "letter");
+    handler->duringCopy = [](boost::filesystem::path const&) -> bool { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    start();
+    cycle();
+    cycle();
+    expectTexts({"old but good", "newer"});
+}
+
 } // namespace
 } // namespace Daxel
