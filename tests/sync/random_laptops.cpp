@@ -83,6 +83,7 @@ bool RandomLaptops::finishWork()
         if (round == 40)
             return false;
         bool isBusy = false;
+        isClientBusy_ = false;
         for (int const laptop : {0, 1}) {
             int const cycles = hosts_[laptop].cycles();
             run(laptop);
@@ -90,7 +91,7 @@ bool RandomLaptops::finishWork()
         }
         while (connection_ == Connection::up && client_.work())
             isBusy = true;
-        calmRounds = isBusy ? 0 : calmRounds + 1;
+        calmRounds = isBusy || isClientBusy_ ? 0 : calmRounds + 1;
     }
     return true;
 }
@@ -126,7 +127,7 @@ void RandomLaptops::disturb(int most)
     for (int i = random(most + 1); i > 0; --i) {
         now_ += random(2);
         if (connection_ == Connection::up && random(3) != 0)
-            random(8) == 0 ? client_.changeDate() : void(client_.work());
+            random(8) == 0 ? client_.changeDate() : void(isClientBusy_ |= client_.work());
         else if (isQuiet_ || connection_ == Connection::wanted)
             continue;
         else if (random(12) == 0)

@@ -78,6 +78,7 @@ private:
     std::chrono::milliseconds slept_{0};
     Connection connection_ = Connection::up;
     bool isQuiet_ = false;
+    bool isClientBusy_ = false; // it has carried something while an engine was at work
     bool wasOffline_ = false;
     bool hasSeenConflict_ = false; // of an engine
 
