@@ -193,25 +193,25 @@ struct Pair {
     }
 };
 
-// The text of the next notification; empty after the last. A host of your own has a JSON library for that.
-std::string takeMessage(std::wstring_view& json)
+// The next text with this name; empty after the last. A host of your own has a JSON library for that.
+std::string takeText(std::wstring_view& json, std::wstring const& name)
 {
-    constexpr std::wstring_view start = L"\"message\":\"";
-    std::string message;
+    std::wstring const start = L'"' + name + L"\":\"";
+    std::string text;
     std::size_t const at = json.find(start);
     if (at == json.npos)
-        return message;
+        return text;
     for (json.remove_prefix(at + start.size()); json.front() != L'"'; json.remove_prefix(1)) {
         if (json.front() == L'\\')
             json.remove_prefix(1);
         char bytes[MB_LEN_MAX];
         int const length = std::wctomb(bytes, json.front());
-        message += length > 0 ? std::string(bytes, length) : "?";
+        text += length > 0 ? std::string(bytes, length) : "?";
     }
-    return message;
+    return text;
 }
 
-// A container that doesn't open fails in every cycle, but is news only in the first.
+// What can't be copied fails in every cycle, but is news only in the first.
 void printNotifications(daxsync_pair* pair)
 {
     static std::set<std::string> failures;
@@ -221,14 +221,16 @@ void printNotifications(daxsync_pair* pair)
     wchar_t* text = nullptr;
     int const length = daxsync_get_notifications_JSON(pair, &text);
     std::wstring_view json(text, length);
-    for (std::string message = takeMessage(json); !message.empty(); message = takeMessage(json)) {
-        bool const isFailure = message.ends_with(".daxel"); // a success has more to say
+    for (std::string type = takeText(json, L"type"); !type.empty(); type = takeText(json, L"type")) {
+        std::string const message = takeText(json, L"message");
+        bool const isFailure = type == "ERROR";
         if (isFailure)
             failures.insert(message);
         if (!knownFailures.contains(message))
             std::cout << message << std::endl;
-        if (isFailure && !std::exchange(isKeyExplained, true))
-            std::cout << "Does it come from a device with another key? Then one of the two needs the other's.\n"
+        if (isFailure && message.ends_with(".daxel") && !std::exchange(isKeyExplained, true))
+            std::cout << "The log tells why. If it's the key, the container comes from a device with another one,\n"
+                         "and one of the two needs the other's.\n"
                       << Home().whereToBringTheKey() << std::endl;
     }
     freeme(text);

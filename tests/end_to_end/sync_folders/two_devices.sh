@@ -50,12 +50,17 @@ echo new > other/plain/Bücher/new
 rm other/plain/empty
 mv other/plain/Bücher/large other/plain/moved
 other_device
+too_long=$(printf 'x%.0s' {1..250}) # for a container's name
+echo long > "plain/$too_long"
 start
 until_true '[ -e plain/Bücher/new ] && [ ! -e plain/empty ] && [ -e plain/moved ]'
 echo later > plain/later
-until_true '[ -e encrypted/later.daxel ]'
+rm $'plain/a\\b "c" \xff'
+until_true '[ -e encrypted/later.daxel ] && grep -q "^Deleted a" log'
 stop
-diff -r -x .rid -x later plain other/plain || fail "the trees differ"
+[ "$(grep -c "^Could not copy $too_long" log)" = 1 ] || fail "a failure isn't told once"
+! grep -q "^Copy ~" log || fail "it asks for a key without need"
+diff -r -x .rid -x later -x "$too_long" -x 'a*' plain other/plain || fail "the trees differ"
 
 # An unmounted disk deletes nothing.
 mv plain away
