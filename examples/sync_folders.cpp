@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
@@ -84,10 +85,15 @@ std::string pairName(fs::path const& inside, fs::path const& outside)
     return inside.filename().native() + '-' + digits;
 }
 
+[[noreturn]] void failAt(char const* action, fs::path const& path)
+{
+    throw std::runtime_error(std::string("Could not ") + action + ' ' + path.native() + ": " + std::strerror(errno));
+}
+
 void sync(int descriptor, fs::path const& path)
 {
     if (descriptor < 0 || fsync(descriptor) != 0 || close(descriptor) != 0)
-        throw std::runtime_error("Could not write " + path.native());
+        failAt("write", path);
 }
 
 // Whole and on the disk before the first container is made, for without its key none opens again.
@@ -95,13 +101,15 @@ void keepKey(fs::path const& keyFile, std::string const& key)
 {
     std::string unfinished = keyFile.native() + ".XXXXXX";
     int const descriptor = mkstemp(unfinished.data()); // mode 0600
+    if (descriptor < 0)
+        failAt("write", keyFile);
+    std::unique_ptr<char const, int (*)(char const*)> const removal(unfinished.c_str(), unlink);
     if (write(descriptor, key.data(), key.size()) != static_cast<ssize_t>(key.size()))
-        throw std::runtime_error("Could not write " + unfinished);
-    sync(descriptor, unfinished);
+        failAt("write", keyFile);
+    sync(descriptor, keyFile);
     // Another instance may have made one meanwhile; then that one counts.
     if (link(unfinished.c_str(), keyFile.c_str()) != 0 && errno != EEXIST)
-        throw std::runtime_error("Could not write " + keyFile.native());
-    fs::remove(unfinished);
+        failAt("write", keyFile);
     sync(open(keyFile.parent_path().c_str(), O_RDONLY | O_DIRECTORY), keyFile);
 }
 
@@ -120,6 +128,8 @@ std::string randomKey()
 
 std::string readKey(fs::path const& keyFile)
 {
+    if (access(keyFile.c_str(), R_OK) != 0)
+        failAt("read", keyFile);
     std::string key;
     std::ifstream(keyFile) >> key;
     if (key.size() != 64)
@@ -283,8 +293,11 @@ Pair prepare(fs::path inside, fs::path outside)
     }
     // Two engines over the same folders would take each other's work for the user's. Held until the program ends.
     int const lock = open((state / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (flock(lock, LOCK_EX | LOCK_NB) != 0)
-        throw std::runtime_error("Another program keeps these folders in step already.");
+    if (lock < 0 || flock(lock, LOCK_EX | LOCK_NB) != 0) {
+        if (errno == EWOULDBLOCK)
+            throw std::runtime_error("Another program keeps these folders in step already.");
+        failAt("lock", state);
+    }
     std::cout << "Plain files:     " << inside.native() << "\nContainers:      " << outside.native()
               << "\nKey, keep it:    " << home.keyFile.native() << "\nState and log:   " << state.native() << std::endl;
     return {inside, outside, state, usedKey, key};

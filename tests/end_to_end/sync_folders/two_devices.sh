@@ -62,6 +62,17 @@ stop
 ! grep -q "^Copy ~" log || fail "it asks for a key without need"
 diff -r -x .rid -x later -x "$too_long" -x 'a*' plain other/plain || fail "the trees differ"
 
+# What goes wrong at the start is told as it is, and no half key stays.
+lock=$(echo state/daxsync/pairs/plain-*/lock)
+rm "$lock"
+mkdir "$lock"
+! "$sync_folders" plain encrypted > log 2>&1 || fail "it ran without a lock"
+grep -q "Is a directory" log || fail "it doesn't tell why there is no lock"
+rmdir "$lock"
+(trap "" XFSZ; ulimit -f 0; XDG_STATE_HOME=$top/full "$sync_folders" elsewhere others 2>&1 || :) | cat > log
+grep -q "File too large" log || fail "it doesn't tell why there is no key"
+[ -z "$(ls full/daxsync)" ] || fail "a part of a key stays"
+
 # An unmounted disk deletes nothing.
 mv plain away
 start
