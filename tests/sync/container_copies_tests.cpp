@@ -586,6 +586,29 @@ TEST_F(PairOfContainers, WhatAKilledProcessHasDecryptedGoesAtTheNextStart)
     EXPECT_TRUE(fs::exists(temp / "somebody's/file"));
 }
 
+TEST_F(ContainerTest, WhateverTheMomentNothingPlainStaysOfAKilledCopy)
+{
+    save(inside / "a", "secret");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    // Only the end of the data tells that they are damaged, and by then they are unpacked.
+    std::string container = readFile(outside / "a.daxel");
+    container[container.find("__DAXASSET_.json") - 40] ^= 1;
+    save(outside / "a.daxel", container);
+    bool isKilled = true;
+    for (int call = 1; isKilled; ++call) {
+        KilledProcess::dieAt(call);
+        try {
+            copy(outside / "a.daxel", inside / "b");
+        } catch (boost::system::system_error const&) {
+        }
+        isKilled = KilledProcess::isDead();
+        KilledProcess::dieAt(0);
+        PrivateFolder::clearAbandoned(boostPath(temp));
+        for (auto const& item : fs::recursive_directory_iterator(temp))
+            EXPECT_FALSE(item.is_regular_file()) << item.path() << " stays after call " << call;
+    }
+}
+
 // The copy waits until the file is at rest, and the engine has looked at it before.
 TEST_F(PairOfContainers, AFileCanBeDeletedAfterItWasSavedDuringItsCopy)
 {
