@@ -29,7 +29,8 @@ other_device() {
     (
         cd gone
         rmdir "$top/gone"
-        "$one_cycle" "$top/other/state" "$top/other/plain" "$top/encrypted" "$(cat "$top/state/daxsync/asset_key")"
+        ASSET_KEY=$(cat "$top/state/daxsync/asset_key") \
+            "$one_cycle" "$top/other/state" "$top/other/plain" "$top/encrypted"
     ) > /dev/null
 }
 
