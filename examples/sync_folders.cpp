@@ -262,8 +262,8 @@ void keepInStep(Pair const& folders)
         // It never answers 1 again, so a new pair has to look whether things are better.
         std::cout << "One of the folders can't be read, or another, empty one is in its place: is a disk missing?\n"
                      "Nothing is copied or deleted meanwhile; I look again every minute. If the folder is meant to be\n"
-                     "empty, stop me and remove "
-                  << folders.state << " to start afresh." << std::endl;
+                     "empty, stop me, forget what was there, and start me again:\nrm "
+                  << folders.state << "/Daxel_sync_state_*" << std::endl; // the keys beside them may still be needed
         waitSeconds(60);
     }
 }

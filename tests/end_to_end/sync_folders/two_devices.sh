@@ -83,7 +83,9 @@ host=
 [ -e encrypted/moved.daxel ] && [ ! -e plain ] || fail "the containers went with the folder"
 mv away plain
 
-# A lost key comes back from the pair that uses it, and no other pair gets another one.
+# A lost key comes back from the pair that uses it, also when somebody has started afresh as he was told to. No other
+# pair gets another one.
+eval "$(grep ^rm log)"
 mv state/daxsync/asset_key lost
 ! "$sync_folders" elsewhere others > log 2>&1 || fail "it ran without the key"
 [ ! -e state/daxsync/asset_key ] || fail "it made another key"
