@@ -60,7 +60,7 @@ bool DaxelMetadata::upload(bool isNew, bool mayOverrule)
     if (isNew)
         originator = request.httpCode == 201;
     if (AssetRequest const* const assetRequest = dynamic_cast<AssetRequest*>(this); assetRequest && isNew)
-        fetchRequestedAsset(assetRequest->assetid);
+        fetchRequestedAsset(*assetRequest);
     else if (originator || !isNew)
         countOwnChange();
     return true;

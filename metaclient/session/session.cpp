@@ -72,15 +72,20 @@ void countOwnChange()
     ++myUser->expectedEtag;
 }
 
-void fetchRequestedAsset(int id)
+void fetchRequestedAsset(AssetRequest const& request)
 {
+    int const id = request.assetid;
     try {
         auto const asset = boost::make_shared<Asset>();
         asset->id = id;
         logLine(4, "After posting asset request, fetching asset %d", id);
         asset->get();
         logLine(4, "Acquired asset %d", id);
-        myAssets->push_back(asset);
+        // It passes for one that the user has asked for, so the service must not put another in its place.
+        if (asset->urn != request.asset)
+            throw oddAnswer("HTTP Response is malformed");
+        if (!findRecord(myAssets, [&](Asset const& known) { return known.urn == asset->urn; }))
+            myAssets->push_back(asset);
 
         boost::shared_ptr<XPID> owner =
             findRecord(myXPIDs, [&](XPID const& xpid) { return xpid.id == asset->ownerid; });

@@ -57,6 +57,6 @@ void generateSinfo(std::string const& password);
 void countOwnChange();
 
 // After asking for access: the asset's name and its owner are to be seen right away. Never fails.
-void fetchRequestedAsset(int id);
+void fetchRequestedAsset(AssetRequest const& request);
 
 } // namespace DaxelMeta

@@ -125,6 +125,13 @@ TEST_F(SessionSync, WithdrawsAccessWhateverHappensToOtherRecords)
     sync(false);
 }
 
+TEST_F(SessionSync, ListsAnAssetOnceThatIsAskedForAgain)
+{
+    askForAsset(myAssets->front()->urn);
+    sync(false);
+    EXPECT_THAT(*myAssets, testing::SizeIs(1));
+}
+
 // An installation that knows nothing of the one before finds its device at the service.
 TEST_F(SessionSync, GoesOnAfterAReinstall)
 {
