@@ -86,6 +86,10 @@ public:
     std::string idstr() const override { return idText(id); }
     std::string geturn() const override { return asset + "-" + participant + "-" + std::to_string(keysequence); }
 
+    // What older clients have wrapped can't be opened here either. So a key with their signature is of no use but to
+    // somebody who has made it up.
+    static constexpr bool mayHaveOlderSignature = false;
+
     // Copies for others are made anew, if they are still to have them.
     bool outlives(AssetKey const& listed) const { return participant == owner && isReplacedByOthers(listed); }
 

@@ -203,7 +203,7 @@ std::string DaxelMetadata::sign(Json::Value const& record)
 bool DaxelMetadata::isSignedWith(std::string const& publicKey, Json::Value const& record, std::string const& signature)
 {
     try {
-        return !signature.starts_with(formatTag + "-") || verifyText(signableText(record), signature, publicKey);
+        return verifyText(signableText(record), signature, publicKey);
     } catch (DaxelException const&) {
         return false; // the key is none
     }

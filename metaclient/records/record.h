@@ -69,7 +69,6 @@ protected:
 
     std::string sign(Json::Value const& record);
 
-    // Signatures of older clients can't be checked and pass.
     static bool isSignedWith(std::string const& publicKey, Json::Value const& record, std::string const& signature);
     static std::string const& keyOfUser();
     mutable std::string checkedKey_; // the last one, since checking takes its time

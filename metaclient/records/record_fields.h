@@ -127,7 +127,8 @@ public:
         if (makersKey.empty())
             return false;
         if (checkedKey_ != makersKey) {
-            isByItsHolder_ = isSignedWith(makersKey, signedRecord(), self.signature);
+            isByItsHolder_ = (T::mayHaveOlderSignature && !self.signature.starts_with(formatTag + "-")) ||
+                             isSignedWith(makersKey, signedRecord(), self.signature);
             checkedKey_ = makersKey;
         }
         return !isByItsHolder_;
@@ -147,6 +148,9 @@ public:
         else
             copyUpdate(listed);
     }
+
+    // One of an older client's, which can't be checked and passes.
+    static constexpr bool mayHaveOlderSignature = true;
 
     // Whether this version is uploaded again when the service lists the other one.
     bool outlives(T const&) const { return false; }

@@ -255,8 +255,8 @@ class PlantedRecords(SharedFolder):
         owner = self.owner.evaluate("getMyPID().urn")
         guest = self.guest.evaluate("getMyPID().urn")
         known = self.mallory.evaluate("encryptSessionKey('known to mallory', key)", key=self.owner.getPubkey())
-        for sequence in (2, 2**31 - 1):
-            self.plant("AssetKey", participant=owner, keysequence=sequence, keymaterial=known)
+        for sequence, signature in ((2, ""), (3, "V1-older"), (2**31 - 1, "")):
+            self.plant("AssetKey", participant=owner, keysequence=sequence, keymaterial=known, signature=signature)
         self.plant("AssetKey", participant=guest, keysequence=1, keymaterial=known)
         self.plant("AssetRight", participant=owner, access="deny")
         self.plant("AssetRight", participant=guest, access="allow")
