@@ -134,6 +134,17 @@ void trustRequestedAssets(URNMap<Asset> const& assets)
     }
 }
 
+// What is still to be uploaded goes with its asset: the service would refuse it with every sync. Requests stay, as they
+// may name an asset that is yet to be seen here.
+void forgetUnsentOfLostAssets()
+{
+    URNMap<Asset> const assets(myAssets, false);
+    auto const isLost = [&assets](auto const& record) { return record && !assets.contains(record->asset); };
+    std::erase_if(*myKeys, isLost);
+    std::erase_if(*myRights, isLost);
+    std::erase_if(*myFeatures, isLost);
+}
+
 void refreshLists()
 {
     URNMap<Asset> const known(myAssets, false);
@@ -158,6 +169,7 @@ void refreshLists()
     refreshForAssets(myFeatures);
     refreshList(myXPIDs);
     removeUnmarked(*myXPIDs);
+    forgetUnsentOfLostAssets();
 }
 
 // What the service has refused waits to be corrected.

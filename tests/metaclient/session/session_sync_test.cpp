@@ -236,6 +236,21 @@ TEST_F(SessionSync, UploadsWhatWasMadeAgainElsewhere)
     EXPECT_EQ(Asset::queryAll()->back()->name, "Papers");
 }
 
+TEST_F(SessionSync, ForgetsWhatWasMeantForAnAssetThatIsDeletedElsewhere)
+{
+    boost::shared_ptr<Asset> const asset = findOrAddAsset("Docs", "dropbox", "c1");
+    sync(false);
+    Asset(*asset).del();
+    issueAssetKey(asset);
+    auto const right = boost::make_shared<AssetRight>();
+    right->asset = asset->urn;
+    myRights->push_back(right);
+    EXPECT_THROW(sync(true), DaxelException);
+    sync(false);
+    EXPECT_THAT(*myKeys, testing::SizeIs(1));
+    EXPECT_THAT(*myRights, testing::IsEmpty());
+}
+
 TEST_F(SessionSync, KeepsAssetsOfItsKindsOnly)
 {
     findOrAddAsset("Docs", "dropbox", "c1");
