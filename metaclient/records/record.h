@@ -71,6 +71,10 @@ protected:
 
     static bool isSignedWith(std::string const& publicKey, Json::Value const& record, std::string const& signature);
     static std::string const& keyOfUser();
+
+    // What the signature covers when another version of the client has made it, which knows other members. Else null.
+    Json::Value otherForm_;
+
     mutable std::string checkedKey_; // the last one, since checking takes its time
     mutable bool isByItsHolder_ = false;
 
