@@ -132,6 +132,25 @@ TEST_F(SessionSync, ListsAnAssetOnceThatIsAskedForAgain)
     EXPECT_THAT(*myAssets, testing::SizeIs(1));
 }
 
+// The other device has encrypted files with it since.
+TEST_F(SessionSync, GivesUpANewKeyForTheOneThatAnotherDeviceHasUploadedFirst)
+{
+    Dataset otherDevice;
+    otherDevice.freeze();
+    login("owner@example.org", "old");
+    sync(true);
+    std::string const text = decryptSessionKey(issueAssetKey(myAssets->front())->keymaterial);
+    sync(false);
+    Dataset().freeze();
+    otherDevice.use();
+    issueAssetKey(myAssets->front());
+    sync(false);
+    for (auto const& keys : {myKeys, AssetKey::queryAll()}) {
+        ASSERT_THAT(*keys, testing::SizeIs(2));
+        EXPECT_EQ(decryptSessionKey(keys->back()->keymaterial), text);
+    }
+}
+
 // An installation that knows nothing of the one before finds its device at the service.
 TEST_F(SessionSync, GoesOnAfterAReinstall)
 {
