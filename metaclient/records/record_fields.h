@@ -151,7 +151,7 @@ public:
             copyUpdate(listed);
     }
 
-    // One of an older client's, which can't be checked and passes.
+    // Those of older clients can't be checked, and pass.
     static constexpr bool mayHaveOlderSignature = true;
 
     // Whether this version is uploaded again when the service lists the other one.
