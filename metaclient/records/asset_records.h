@@ -53,10 +53,12 @@ public:
     bool outlives(AssetRight const& listed) const { return id == listed.id && isNewerThan(listed) && !isForeign(); }
     bool mayReplace(AssetRight const& theirs) const { return isNewerThan(theirs) || theirs.isForeign(); }
 
-    // A process that is killed forgets which revisions it has given. Of two alike the one counts that can be undone.
+    // A process that is killed forgets which revisions it has given, and one that knows nothing of the other right
+    // begins anew. In doubt the one counts that can be undone.
     bool isNewerThan(AssetRight const& other) const
     {
-        return revision > other.revision || (revision == other.revision && access == "deny" && other.access != "deny");
+        bool const isDoubtful = revision == other.revision || id == 0;
+        return revision > other.revision || (isDoubtful && access == "deny" && other.access != "deny");
     }
 
     std::string asset, owner, participant;

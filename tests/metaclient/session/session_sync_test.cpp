@@ -91,6 +91,23 @@ TEST_F(SessionSync, BringsANewPasswordPastANameThatTheServiceRefuses)
     EXPECT_TRUE(login("owner@example.org", "new"));
 }
 
+// It doesn't know how often the other one has changed its mind.
+TEST_F(SessionSync, WithdrawsAccessThatAnotherDeviceHasGranted)
+{
+    auto const decide = [](char const* access, int revision) {
+        auto const right = boost::make_shared<AssetRight>();
+        right->asset = myAssets->front()->urn;
+        right->owner = right->participant = myPID->urn;
+        right->access = access;
+        right->revision = revision;
+        *myRights = {right};
+        sync(false);
+    };
+    decide("allow", 3);
+    decide("deny", 1);
+    EXPECT_EQ(AssetRight::queryAll()->front()->access, "deny");
+}
+
 // Neither a mistyped invitation nor an asset that another device has made meanwhile holds anything back.
 TEST_F(SessionSync, WithdrawsAccessWhateverHappensToOtherRecords)
 {
