@@ -272,7 +272,7 @@ TEST_F(SessionSync, UploadsWhatWasMadeAgainElsewhere)
     EXPECT_EQ(Asset::queryAll()->back()->name, "Papers");
 }
 
-TEST_F(SessionSync, ForgetsWhatWasMeantForAnAssetThatIsDeletedElsewhere)
+TEST_F(SessionSync, SendsNothingMoreForAnAssetThatIsDeletedElsewhere)
 {
     boost::shared_ptr<Asset> const asset = findOrAddAsset("Docs", "dropbox", "c1");
     sync(false);
@@ -283,8 +283,9 @@ TEST_F(SessionSync, ForgetsWhatWasMeantForAnAssetThatIsDeletedElsewhere)
     myRights->push_back(right);
     EXPECT_THROW(sync(true), DaxelException);
     sync(false);
-    EXPECT_THAT(*myKeys, testing::SizeIs(1));
     EXPECT_THAT(*myRights, testing::IsEmpty());
+    // Files may have been encrypted with the key already.
+    EXPECT_THAT(*myKeys, testing::SizeIs(2));
 }
 
 TEST_F(SessionSync, KeepsAssetsOfItsKindsOnly)
