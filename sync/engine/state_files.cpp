@@ -106,6 +106,33 @@ std::wstring followRenames(Tree const& to, Tree const& from, std::wstring copy,
     return copy;
 }
 
+void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& copy,
+                     std::optional<std::uint32_t> const& checkSum)
+{
+    ItemVersion const now = ItemVersion::at(copy);
+    CopyOrigin const original(from, from.counterpartOf(to, copy, false), *pair.copyHandler);
+    ItemVersion const& there = original.version();
+    auto const state = to.states.find(copy);
+    bool const isOld = state != to.states.end() && isAsRecorded(copy, now, state->second);
+    bool const areFiles = (!now || now.kind == ItemKind::file) && (!there || there.kind == ItemKind::file);
+    if (isOld || !areFiles)
+        return;
+    pair.dirty = true;
+    if (now && there && original.hasTextOf(copy, *pair.copyHandler)) {
+        from.states[original.path()] = original.stateEntry();
+        to.setState(copy, original, *pair.copyHandler);
+    } else if (now && checkSum && checkSum == checkSumOfText(copy, *pair.copyHandler)) {
+        // Still what it was made as: the user has only gone on with the original, or deleted it.
+        to.states[copy] = CopyOrigin(to, copy, *pair.copyHandler).stateEntry();
+        from.states[original.path()] = {};
+    } else if (there) {
+        // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place, or
+        // it was moved away and makes room for a new file. Dates of two clocks can't tell, so both are kept.
+        to.states[copy] = {.time = std::numeric_limits<std::time_t>::max()};
+        from.states[original.path()] = {};
+    }
+}
+
 // The lists don't know what the last run copied before it was ended.
 void recordNotedCopies(PairParts& pair)
 {
@@ -113,31 +140,8 @@ void recordNotedCopies(PairParts& pair)
     for (auto const& [noted, checkSum] : StepJournal::readCopies(pair.stateFiles.steps())) {
         Tree& to = pair.treeOf(noted);
         Tree& from = to.isEncrypted ? pair.source : pair.dest;
-        if (!liesIn(to.folder, noted)) // the pair has had another folder
-            continue;
-        std::wstring const copy = followRenames(to, from, noted, steps);
-        ItemVersion const now = ItemVersion::at(copy);
-        CopyOrigin const original(from, from.counterpartOf(to, copy, false), *pair.copyHandler);
-        auto const state = to.states.find(copy);
-        bool const isOld = state != to.states.end() && isAsRecorded(copy, now, state->second);
-        if (isOld || (now && now.kind != ItemKind::file) || original.version().kind != ItemKind::file)
-            continue;
-        pair.dirty = true;
-        if (now && original.hasTextOf(copy, *pair.copyHandler)) {
-            from.states[original.path()] = original.stateEntry();
-            to.setState(copy, original, *pair.copyHandler);
-            continue;
-        }
-        // Still what it was made as: the user has only gone on with the original.
-        if (now && checkSum && checkSum == checkSumOfText(copy, *pair.copyHandler)) {
-            to.states[copy] = CopyOrigin(to, copy, *pair.copyHandler).stateEntry();
-            from.states[original.path()] = {};
-            continue;
-        }
-        // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place, or
-        // it was moved away and makes room for a new file. Dates of two clocks can't tell, so both are kept.
-        to.states[copy] = {.time = std::numeric_limits<std::time_t>::max()};
-        from.states[original.path()] = {};
+        if (liesIn(to.folder, noted)) // else the pair has had another folder
+            recordNotedCopy(pair, from, to, followRenames(to, from, noted, steps), checkSum);
     }
 }
 

@@ -803,5 +803,21 @@ TEST_F(RareMoments, TheEndComesBeforeBothVersionsAreKept)
     expectTexts({"old but good", "newer"});
 }
 
+// The container isn't somebody else's, whatever its date.
+TEST_F(RareMoments, TheOriginalOfACopyThatNobodyHasWrittenDownIsDeletedAndMadeAnew)
+{
+    savePlain("other", "text");
+    cycle();
+    savePlain("a", "first");
+    setTime(inside / "a", now + 300);
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    fs::remove(inside / "a");
+    start();
+    savePlain("a", "second");
+    cycle();
+    expectAgreement({{"other", "text"}, {"a", "second"}});
+}
+
 } // namespace
 } // namespace Daxel
