@@ -55,8 +55,8 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
         return false;
     }
 
-    PrivateFolder const folder(genTempPath(destination.wstring()));
-    boost::filesystem::path const file = folder.path() / "file";
+    PrivateFolder folder(genTempPath(destination.wstring()));
+    boost::filesystem::path const file = folder.file("file");
     OpenContainer::FileFacts facts;
     container.readFacts(facts);
     DiskRefusals::Copy const job{source, sourceBefore, file, target, facts.size, facts.size};

@@ -147,8 +147,8 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
     if (wrapped.empty())
         return false;
 
-    PrivateFolder const folder(genTempPathMetadata(destination.wstring()));
-    boost::filesystem::path const container = folder.path() / "container";
+    PrivateFolder folder(genTempPathMetadata(destination.wstring()));
+    boost::filesystem::path const container = folder.file("container");
     constexpr int bestDeflation = 1032; // to one
     std::uintmax_t const size = sourceBefore.size;
     // What can't be compressed grows by a few bytes in each block, and the names and the keys come beside it.
@@ -163,7 +163,7 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
             return false;
         }
         if (targetBefore.kind == ItemKind::file && isLocked(target))
-            return replaceLocked(container, sourceBefore, target, targetBefore, folder.path() / "locked");
+            return replaceLocked(container, sourceBefore, target, targetBefore, folder.file("locked"));
         return deliverCopy(container, sourceBefore, target, targetBefore);
     } catch (boost::system::system_error const& error) {
         refusals.note(job, error);

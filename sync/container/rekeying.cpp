@@ -120,8 +120,8 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
 
     std::ostringstream text;
     write_json(text, entry, false);
-    PrivateFolder const folder(genTempPathMetadata(container.wstring()) + L"_ins");
-    boost::filesystem::path const entryFile = folder.path() / assetEntryName, changed = folder.path() / "container";
+    PrivateFolder folder(genTempPathMetadata(container.wstring()) + L"_ins");
+    boost::filesystem::path const entryFile = folder.file(assetEntryName), changed = folder.file("container");
     writeFile(entryFile, text.str());
     // The cloud client may write to the container at any moment, and would lose to a change made in place.
     std::filesystem::copy_file(container.native(), changed.native());

@@ -24,8 +24,8 @@ bool PairParts::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
 
     // If the engine is ended before both are kept, the next run has to know that their dates don't tell.
     StepJournal(stateFiles.steps()).noteCopy(container, std::nullopt);
-    PrivateFolder const guard((tempFolder / Md5Helper::GetHashFromString(plain)).wstring() + L"_conflict_guard");
-    boost::filesystem::path const decrypted = guard.path() / std::wstring(lastComponent(plain));
+    PrivateFolder guard((tempFolder / Md5Helper::GetHashFromString(plain)).wstring() + L"_conflict_guard");
+    boost::filesystem::path const decrypted = guard.file(std::wstring(lastComponent(plain)));
     SYNCPAIR_DEBUG("isFileConflictCopy() conflict guard temp file = %s", decrypted.c_str());
     if (!doCopy(container, decrypted.wstring(), 2)) {
         SYNCPAIR_DEBUG("isFileConflictCopy() Error copying to temp file for conflict check on %s",

@@ -262,7 +262,8 @@ private:
             return false;
         // A scan may know a save that couldn't be carried over yet.
         ItemVersion const there = ItemVersion::at(oldTarget);
-        if (there.kind == ItemKind::file && !isAsRecorded(oldTarget, there, state->second))
+        if (there.kind == ItemKind::file &&
+            (!isAsRecorded(oldTarget, there, state->second) || !carryKeptVersions(from, old.fullPath, to)))
             return false;
         remove(from, old, to, oldTarget);
         // A folder that holds news stays. Seen anew, it gets its place beside the file.

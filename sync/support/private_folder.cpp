@@ -86,7 +86,19 @@ PrivateFolder::~PrivateFolder()
 {
     // Network disks keep what is open.
     close(lock_);
-    removeWithLock(folder_);
+    // Mostly nothing but the lock is left: what was made here has moved to its place.
+    for (boost::filesystem::path const& file : files_)
+        unlink(file.c_str());
+    unlink((folder_ / lockName).c_str());
+    if (rmdir(folder_.c_str()) == 0)
+        return;
+    std::error_code ignored; // the next use of the name meets what is left, and says so
+    std::filesystem::remove_all(folder_.native(), ignored);
+}
+
+boost::filesystem::path PrivateFolder::file(boost::filesystem::path const& name)
+{
+    return files_.emplace_back(folder_ / name);
 }
 
 void PrivateFolder::clearAbandoned(boost::filesystem::path const& tempFolder)

@@ -727,20 +727,25 @@ TEST_F(RareMoments, AFileIsSavedDuringItsCopyAndGetsItsOldTextBack)
     expectTexts({"first, whole seconds", "second, whole seconds", "first, fractions", "second, fractions"});
 }
 
-// The plain file of that name is another version. Renamed as well, it would make room for the next save there.
-TEST_F(RareMoments, AContainerIsRenamedAfterAConflict)
+// The plain file of that name is another version, which nobody has replaced.
+TEST_F(RareMoments, AContainerMakesRoomAfterAConflict)
 {
-    savePlain("a", "from the user");
-    saveContainer("a", "from another device");
+    for (std::string const name : {"renamed", "a folder now"}) {
+        savePlain(name, "from the user, " + name);
+        saveContainer(name, "from another device");
+    }
     cycle();
-    fs::rename(outside / "a.daxel", outside / "b.daxel");
+    fs::rename(outside / "renamed.daxel", outside / "b.daxel");
+    fs::remove(outside / "a folder now.daxel");
+    fs::create_directory(outside / "a folder now");
     cycle();
     ++now;
     saveContainer("b", "newer");
     cycle();
     cycle();
     for (auto const& tree : {plainTree(), encryptedTree()})
-        EXPECT_THAT(tree, testing::Contains(testing::Pair(testing::_, "from the user")));
+        for (std::string const name : {"renamed", "a folder now"})
+            EXPECT_THAT(tree, testing::Contains(testing::Pair(testing::_, "from the user, " + name)));
 }
 
 // The lists know of a copy that was begun, but not of any text.
