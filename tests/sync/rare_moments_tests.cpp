@@ -736,9 +736,12 @@ TEST_F(RareMoments, AContainerMakesRoomAfterAConflict)
     }
     cycle();
     fs::rename(outside / "renamed.daxel", outside / "b.daxel");
-    fs::remove(outside / "a folder now.daxel");
     fs::create_directory(outside / "a folder now");
-    cycle();
+    pair->scanSrcChanges();
+    pair->scanDestChanges();
+    fs::remove(outside / "a folder now.daxel");
+    pair->syncChanges();
+    pair->syncEnd();
     ++now;
     saveContainer("b", "newer");
     cycle();
