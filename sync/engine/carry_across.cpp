@@ -8,6 +8,7 @@
 #include <boost/filesystem/operations.hpp>
 
 #include <cerrno>
+#include <cstring>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -85,9 +86,13 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             return std::nullopt;
         }
         firstKind = kind;
-        if (from.isLeftAlone(source, kind) || to.isLeftAlone(destination, there.kind) ||
-            (there ? there.kind != kind : hasNoPlace(destination)))
+        if (from.isLeftAlone(source, kind) || to.isLeftAlone(destination, there.kind) || (there && there.kind != kind))
             return std::nullopt;
+        if (!there && hasNoPlace(destination)) {
+            SYNCPAIR_DEBUG("doCopy() There is no place for %s: %s", nativeFromWide(destination).c_str(),
+                           strerror(errno));
+            return std::nullopt;
+        }
         if (there && kind == ItemKind::folder)
             return origin;
         if (!mayReplace(destination, there))

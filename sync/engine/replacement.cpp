@@ -6,6 +6,7 @@
 
 #include <boost/filesystem/operations.hpp>
 
+#include <cerrno>
 #include <utility>
 
 namespace Daxel {
@@ -28,6 +29,8 @@ void Replacement::finishInterrupted(boost::filesystem::path const& first, boost:
 Replacement::Replacement(boost::filesystem::path target) : target_(std::move(target)), beside_(besideOf(target_))
 {
     stream_.open(beside_, std::ios::binary | std::ios::trunc);
+    if (!stream_.is_open())
+        openError_ = errno;
 }
 
 Replacement::~Replacement()
@@ -38,9 +41,10 @@ Replacement::~Replacement()
 
 void Replacement::finish()
 {
+    errno = openError_; // a stream only tells that it failed
     stream_.close();
     if (!stream_)
-        fail(std::make_error_code(std::errc::io_error));
+        fail({errno, std::system_category()});
 }
 
 bool Replacement::isNew() const

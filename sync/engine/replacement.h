@@ -5,6 +5,7 @@
 #include <boost/filesystem/fstream.hpp>
 #include <boost/filesystem/path.hpp>
 
+#include <cerrno>
 #include <ostream>
 #include <system_error>
 
@@ -36,6 +37,7 @@ private:
     boost::filesystem::path const target_;
     boost::filesystem::path beside_;
     boost::filesystem::ofstream stream_;
+    int openError_ = EIO;
 };
 
 } // namespace Daxel
