@@ -88,6 +88,11 @@ void replaySteps(PairParts& pair)
     }
 }
 
+bool isMovedBy(StepJournal::Step const& step, std::wstring const& path)
+{
+    return liesIn(step.from, path) || (!step.to.empty() && liesIn(step.to, path));
+}
+
 // A copy that no list knew yet can have been renamed by another run, which was ended as well.
 std::wstring followRenames(Tree const& to, Tree const& from, std::wstring copy,
                            std::vector<StepJournal::Step> const& steps)
@@ -113,7 +118,9 @@ void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& 
     CopyOrigin const original(from, from.counterpartOf(to, copy, false), *pair.copyHandler);
     ItemVersion const& there = original.version();
     auto const state = to.states.find(copy);
-    bool const isOld = state != to.states.end() && isAsRecorded(copy, now, state->second);
+    // Each container is another one, but a plain file may have got its old text back after it was replaced.
+    bool const isOld = state != to.states.end() &&
+                       (to.isEncrypted ? isAsRecorded(copy, now, state->second) : isUntouched(now, state->second.seen));
     bool const areFiles = (!now || now.kind == ItemKind::file) && (!there || there.kind == ItemKind::file);
     if (isOld || !areFiles)
         return;
@@ -140,8 +147,14 @@ void recordNotedCopies(PairParts& pair)
     for (auto const& [noted, checkSum] : StepJournal::readCopies(pair.stateFiles.steps())) {
         Tree& to = pair.treeOf(noted);
         Tree& from = to.isEncrypted ? pair.source : pair.dest;
-        if (liesIn(to.folder, noted)) // else the pair has had another folder
-            recordNotedCopy(pair, from, to, followRenames(to, from, noted, steps), checkSum);
+        if (!liesIn(to.folder, noted)) // the pair has had another folder
+            continue;
+        std::wstring const copy = followRenames(to, from, noted, steps), original = from.counterpartOf(to, copy, false);
+        // What has been moved to and fro may be alone because the other one is on its way.
+        bool const mayBeOnItsWay = std::ranges::any_of(
+            steps, [&](auto const& step) { return isMovedBy(step, copy) || isMovedBy(step, original); });
+        if (!mayBeOnItsWay || ItemVersion::at(original))
+            recordNotedCopy(pair, from, to, copy, checkSum);
     }
 }
 

@@ -57,17 +57,17 @@ void StepJournal::noteCopy(std::wstring const& copy, std::optional<std::uint32_t
     note(wideFromNative(copyMark) + text + inOneLine(copy) + L'\n');
 }
 
-std::vector<StepJournal::Copy> StepJournal::readCopies(boost::filesystem::path const& file)
+StepJournal::Copies StepJournal::readCopies(boost::filesystem::path const& file)
 {
-    std::vector<Copy> copies;
+    Copies copies;
     boost::filesystem::ifstream lines(file, std::ios::binary);
     for (std::string line; std::getline(lines, line);)
         if (line.starts_with(copyMark)) {
             std::uint32_t checkSum = 0;
             auto const [path, error] =
                 std::from_chars(line.data() + copyMark.size(), line.data() + line.size(), checkSum);
-            copies.push_back({wideFromNative({path, line.data() + line.size()}),
-                              error == std::errc() ? std::optional(checkSum) : std::nullopt});
+            copies[wideFromNative({path, line.data() + line.size()})] =
+                error == std::errc() ? std::optional(checkSum) : std::nullopt;
         }
     return copies;
 }

@@ -9,6 +9,7 @@
 #include <boost/filesystem/path.hpp>
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -35,14 +36,12 @@ public:
         bool isCertain;        // else the end came in the middle, and only the disk can tell
     };
 
-    struct Copy {
-        std::wstring path;
-        std::optional<std::uint32_t> checkSum;
-    };
+    // The check sums that were noted last, by paths.
+    using Copies = std::map<std::wstring, std::optional<std::uint32_t>>;
 
     // Without the steps that failed.
     static std::vector<Step> read(boost::filesystem::path const& file);
-    static std::vector<Copy> readCopies(boost::filesystem::path const& file);
+    static Copies readCopies(boost::filesystem::path const& file);
 
 private:
     void note(std::wstring const& line) const;

@@ -103,6 +103,7 @@ void RandomLaptops::connect()
     note("connected");
     connection_ = Connection::up;
     lastHand_.clear();
+    contested_.clear();
 }
 
 void RandomLaptops::note(std::string event)
@@ -148,6 +149,7 @@ void RandomLaptops::changeConnection()
     note("no connection");
     connection_ = Connection::down;
     lastHand_.clear();
+    contested_.clear();
 }
 
 RandomLaptops::World RandomLaptops::look()
@@ -157,6 +159,13 @@ RandomLaptops::World RandomLaptops::look()
     for (ItemTree const* const tree : {&world.plain[0], &world.plain[1], &world.containers[0], &world.containers[1]})
         for (auto const& item : *tree)
             hasSeenConflict_ |= item.first.find(".daxel_conflict") != item.first.npos;
+    std::set<std::string> names;
+    for (ItemTree const* const tree : {&world.plain[0], &world.plain[1], &world.containers[0], &world.containers[1]})
+        for (auto const& item : *tree)
+            names.insert(item.first);
+    for (std::string const& name : names)
+        if (isFolder(name) && names.contains(withoutSlash(name)))
+            contested_.insert(withoutSlash(name));
     return world;
 }
 
@@ -296,11 +305,8 @@ bool RandomLaptops::isSettled(World const& world, int laptop, std::string const&
 bool RandomLaptops::isOurs(World const& world, int laptop, std::string const& name) const
 {
     auto const hand = lastHand_.find(name);
-    std::string const otherKind = isFolder(name) ? withoutSlash(name) : name + '/';
-    bool const isContested =
-        std::ranges::any_of(world.plain, [&](ItemTree const& tree) { return tree.contains(otherKind); }) ||
-        std::ranges::any_of(world.containers, [&](ItemTree const& tree) { return tree.contains(otherKind); });
-    return isSettled(world, laptop, name) || (hand != lastHand_.end() && hand->second == laptop && !isContested);
+    return isSettled(world, laptop, name) ||
+           (hand != lastHand_.end() && hand->second == laptop && !contested_.contains(withoutSlash(name)));
 }
 
 bool RandomLaptops::mayChange(World const& world, int laptop, std::string const& name) const

@@ -17,6 +17,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <set>
 #include <string>
 
 namespace Daxel {
@@ -84,6 +85,7 @@ private:
 
     std::map<std::string, int> texts_;    // in how many files each has to be
     std::map<std::string, int> lastHand_; // who has changed a name since the connection is what it is
+    std::set<std::string> contested_;     // names that a file and a folder have had at the same time since then
     int saves_ = 0;
     std::string story_;
 };
