@@ -42,17 +42,25 @@ void refreshRenameIds(Tree& source)
             entry.hash = L'+' + source.getFolderRenameId(path);
 }
 
+// Whether the very file is there that the list knows. Each container is another one, but a plain file may have made
+// room for another, which has got its old text since.
+bool isStillThere(Tree const& tree, std::wstring const& path, ItemVersion const& now)
+{
+    auto const state = tree.states.find(path);
+    if (state == tree.states.end())
+        return false;
+    return tree.isEncrypted ? hashOfFile(nativeFromWide(path)) == state->second.hash
+                            : isUntouched(now, state->second.seen);
+}
+
 // For a step that was noted, and then nothing more: only the disk can tell.
-bool wasTaken(StepJournal::Step const& step, bool isFolder, StateList const& states)
+bool wasTaken(StepJournal::Step const& step, bool isFolder, Tree const& tree)
 {
     ItemVersion const now = ItemVersion::at(step.from);
     if (!now || isFolder)
         return !now;
-    auto const state = states.find(step.from);
-    bool const isKnown = state != states.end() && isAsRecorded(step.from, now, state->second) &&
-                         hashOfFile(nativeFromWide(step.from)) == state->second.hash;
     // Else the name was free, and somebody has used it anew.
-    return !isKnown && (step.to.empty() || ItemVersion::at(step.to));
+    return !isStillThere(tree, step.from, now) && (step.to.empty() || ItemVersion::at(step.to));
 }
 
 void replaySteps(PairParts& pair)
@@ -73,7 +81,7 @@ void replaySteps(PairParts& pair)
         bool const isFolder = isRecorded(true);
         if (!isFolder && !isRecorded(false))
             continue;
-        if (!step.isCertain && !wasTaken(step, isFolder, tree.states))
+        if (!step.isCertain && !wasTaken(step, isFolder, tree))
             continue;
         // Recorded under a new name that isn't there, an item would count as deleted, and its text would go from the
         // other tree, too.
@@ -117,12 +125,8 @@ void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& 
     ItemVersion const now = ItemVersion::at(copy);
     CopyOrigin const original(from, from.counterpartOf(to, copy, false), *pair.copyHandler);
     ItemVersion const& there = original.version();
-    auto const state = to.states.find(copy);
-    // Each container is another one, but a plain file may have got its old text back after it was replaced.
-    bool const isOld = state != to.states.end() &&
-                       (to.isEncrypted ? isAsRecorded(copy, now, state->second) : isUntouched(now, state->second.seen));
     bool const areFiles = (!now || now.kind == ItemKind::file) && (!there || there.kind == ItemKind::file);
-    if (isOld || !areFiles)
+    if (!areFiles || isStillThere(to, copy, now))
         return;
     pair.dirty = true;
     if (now && there && original.hasTextOf(copy, *pair.copyHandler)) {

@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 
 #include <fcntl.h>
+#include <fstream>
 #include <sys/stat.h>
 
 namespace Daxel {
@@ -825,6 +826,50 @@ TEST_F(RareMoments, TheOriginalOfACopyThatNobodyHasWrittenDownIsDeletedAndMadeAn
     savePlain("a", "second");
     cycle();
     expectAgreement({{"other", "text"}, {"a", "second"}});
+}
+
+// The lists know that text under that name, but it isn't the file that was deleted or replaced.
+TEST_F(RareMoments, AnOldTextComesBackAfterTheEngineWasKilled)
+{
+    for (char const* const name : {"deleted", "replaced", "copy 1", "copy 2"})
+        saveContainer(name, "old");
+    cycle();
+    ++now;
+    fs::remove(outside / "deleted.daxel");
+    saveContainer("replaced", "new");
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    // The end came before anybody noted that this was done.
+    std::ofstream(state / "Daxel_sync_state_steps.txt", std::ios::app) << (inside / "deleted").native() << '\n';
+    fs::rename(inside / "copy 1", inside / "deleted");
+    fs::rename(inside / "copy 2", inside / "replaced");
+    start();
+    cycle();
+    cycle();
+    EXPECT_EQ(plain("deleted"), "old");
+    EXPECT_EQ(container("deleted"), "old");
+    EXPECT_EQ(plain("replaced"), "old");
+    expectTexts({"old", "new"});
+}
+
+TEST_F(RareMoments, ACopyThatNobodyHasWrittenDownIsRenamedToAndFro)
+{
+    savePlain("other", "text");
+    cycle();
+    saveContainer("a", "from another device");
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    start();
+    handler->afterCopy = [] { throw Killed(); };
+    fs::rename(inside / "a", inside / "b");
+    savePlain("c", "new");
+    EXPECT_THROW(cycle(), Killed);
+    ASSERT_TRUE(fs::exists(outside / "b.daxel"));
+    fs::rename(inside / "b", inside / "a");
+    start();
+    cycle();
+    cycle();
+    EXPECT_EQ(plain("a"), "from another device");
 }
 
 } // namespace
