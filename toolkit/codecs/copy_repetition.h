@@ -6,7 +6,7 @@
 #include <cstring>
 
 // How far behind the end of a copy bytes may be spoiled.
-inline constexpr unsigned copyOverrun = 40;
+inline constexpr unsigned copyOverrun = 48;
 
 inline std::uint64_t loadWord(std::uint8_t const* from)
 {
@@ -21,21 +21,25 @@ inline void storeWord(std::uint8_t* to, std::uint64_t word)
 }
 
 // Copies length bytes from distance bytes before, which may run into the copy: then it repeats itself.
-// Writes whole words, up to 40 bytes too many: repetitions are short, and a loop that ends at the right byte costs more
-// than they do.
+// Always copies 48 bytes, and whole blocks behind them: repetitions are short, and a branch that the processor can't
+// foresee costs more than the bytes that are too many.
 [[gnu::always_inline]] inline void copyRepetition(std::uint8_t* to, std::uint8_t const* from, unsigned distance,
                                                   unsigned length)
 {
+    constexpr unsigned block = 16;
     std::uint8_t* const end = to + length;
     if (distance >= 8) [[likely]] {
         storeWord(to, loadWord(from));
         storeWord(to + 8, loadWord(from + 8));
-        storeWord(to + 16, loadWord(from + 16));
-        storeWord(to + 24, loadWord(from + 24));
-        storeWord(to + 32, loadWord(from + 32));
-        if (length > 40) [[unlikely]]
-            for (to += 40, from += 40; to < end; to += 8, from += 8)
-                storeWord(to, loadWord(from));
+        // Blocks must not run into themselves. With what is there by now, the same bytes also stand twice as far back.
+        from -= distance >= block ? 0 : distance;
+        std::memcpy(to + block, from + block, block);
+        std::memcpy(to + 2 * block, from + 2 * block, block);
+        if (length > 3 * block) [[unlikely]]
+            for (to += 3 * block, from += 3 * block; to < end; to += 2 * block, from += 2 * block) {
+                std::memcpy(to, from, block);
+                std::memcpy(to + block, from + block, block);
+            }
     } else {
         // The factor fills a word with copies of its first bytes, size says how far whole ones go.
         static constexpr struct {
