@@ -77,7 +77,7 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
     std::optional<ItemKind> firstKind;
     for (;; sleepWithCheck(4, 1000)) {
         // Looked at before each attempt: the user may have saved either of them during the pause.
-        CopyOrigin const origin(from, source);
+        CopyOrigin const origin(from, source, *copyHandler);
         ItemVersion const there = ItemVersion::at(destination);
         ItemKind const kind = origin.version().kind;
         if (!origin.version() || kind != firstKind.value_or(kind)) {
@@ -113,7 +113,7 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             if (!origin.isSavedSince())
                 return origin;
             // The handler may have waited for the file to rest, and copied what was saved meanwhile.
-            CopyOrigin const later(from, source);
+            CopyOrigin const later(from, source, *copyHandler);
             return later.hasTextOf(destination, *copyHandler) ? later : origin;
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
@@ -142,6 +142,10 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
         touch(to, target, origin.time());
     from.states[source] = origin.stateEntry();
     to.setState(target, origin, *copyHandler);
+    // A plain file can be saved during the copy and then get its old text back. The container holds the one between.
+    StateEntry const& copy = to.states[target];
+    if (!from.isEncrypted && copy.hash.empty() && origin.isSavedSince())
+        from.states[source] = {.time = copy.seen.time.tv_sec};
 }
 
 Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)

@@ -19,7 +19,7 @@ bool PairParts::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
     std::wstring const& plain = isSource1 ? so1.fullPath : so2.fullPath;
     std::wstring const& container = isSource1 ? so2.fullPath : so1.fullPath;
     // As they were before the comparison: what is saved during it has to be looked at again.
-    CopyOrigin const plainOrigin(source, plain), containerOrigin(dest, container);
+    CopyOrigin const plainOrigin(source, plain, *copyHandler), containerOrigin(dest, container, *copyHandler);
 
     PrivateFolder const guard((tempFolder / Md5Helper::GetHashFromString(plain)).wstring() + L"_conflict_guard");
     boost::filesystem::path const decrypted = guard.path() / std::wstring(lastComponent(plain));

@@ -22,9 +22,17 @@ std::wstring hashOf(Tree const& tree, std::wstring const& path, ItemVersion cons
 
 } // namespace
 
-CopyOrigin::CopyOrigin(Tree const& tree, std::wstring const& path)
+std::optional<std::uint32_t> checkSumOfText(std::wstring const& path, ISyncCopyHandler& handler)
+{
+    return path.ends_with(containerExtension) ? handler.checkSumOf(path) : checkSumOfFile(nativeFromWide(path));
+}
+
+CopyOrigin::CopyOrigin(Tree const& tree, std::wstring const& path, ISyncCopyHandler& handler)
     : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(hashOf(tree, path, version_, checkSum_))
 {
+    // Now: a cloud client can replace or remove it right after the copy.
+    if (version_.kind == ItemKind::file && tree.isEncrypted)
+        checkSum_ = checkSumOfText(path, handler);
 }
 
 bool CopyOrigin::isSavedSince() const
@@ -48,21 +56,15 @@ StateEntry CopyOrigin::stateEntry() const
 bool CopyOrigin::isCopiedTo(std::wstring const& copy, ItemVersion const& now, ISyncCopyHandler& handler) const
 {
     bool const hasSameTime = now.time.tv_sec == version_.time.tv_sec && now.time.tv_nsec == version_.time.tv_nsec;
-    // Many files share a whole second, and one of them may have been put in the copy's place. Where the container is
-    // gone, there is no text left to compare, and a file that was deleted mustn't come back.
-    std::wstring const& container = copy.ends_with(containerExtension) ? copy : path_;
-    if (hasSameTime && (version_.time.tv_nsec != 0 || ItemVersion::at(container).kind == ItemKind::none))
-        return true;
-    return hasTextOf(copy, handler);
+    // Many files share a whole second, and one of them may have been put in the copy's place.
+    return (hasSameTime && version_.time.tv_nsec != 0) || hasTextOf(copy, handler);
 }
 
 bool CopyOrigin::hasTextOf(std::wstring const& copy, ISyncCopyHandler& handler) const
 {
-    bool const isContainer = copy.ends_with(containerExtension);
-    std::optional<std::uint32_t> const text = handler.checkSumOf(isContainer ? copy : path_);
-    // The original may have been saved since.
-    return text &&
-           text == (isContainer && checkSum_ ? checkSum_ : checkSumOfFile(nativeFromWide(isContainer ? path_ : copy)));
+    // A large original may have been saved since.
+    std::optional<std::uint32_t> const text = checkSum_ ? checkSum_ : checkSumOfText(path_, handler);
+    return text && text == checkSumOfText(copy, handler);
 }
 
 StateEntry CopyOrigin::stateEntryOfCopy(Tree const& tree, std::wstring const& copy, ISyncCopyHandler& handler) const

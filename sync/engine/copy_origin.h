@@ -14,14 +14,17 @@ namespace Daxel {
 class ISyncCopyHandler;
 struct Tree;
 
+// The CRC-32 of all that the file holds, or that the container does.
+std::optional<std::uint32_t> checkSumOfText(std::wstring const& path, ISyncCopyHandler& handler);
+
 class CopyOrigin {
 public:
-    CopyOrigin(Tree const& tree, std::wstring const& path);
+    CopyOrigin(Tree const& tree, std::wstring const& path, ISyncCopyHandler& handler);
 
     std::wstring const& path() const { return path_; }
     ItemVersion const& version() const { return version_; }
     std::time_t time() const { return version_.time.tv_sec; }
-    // Of a plain file's text; nothing for a large one.
+    // Of the text, which a container holds; nothing for a large plain file.
     std::optional<std::uint32_t> const& checkSum() const { return checkSum_; }
 
     bool isSavedSince() const;

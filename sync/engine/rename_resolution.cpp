@@ -90,8 +90,11 @@ public:
                     change.timestamp = 0;
                 continue;
             }
-            tree1_.delState(change.fullPath, false);
-            tree2_.delState(other, false);
+            // The uncertain ones stay recorded: beside a file that the user makes anew under the name, both are kept.
+            if (!hash.empty()) {
+                tree1_.delState(change.fullPath, false);
+                tree2_.delState(other, false);
+            }
             if (tree1_.isBack(change)) {
                 tree1_.noteReturn(change);
                 tree2_.states[other] = {};

@@ -117,7 +117,7 @@ void recordNotedCopies(PairParts& pair)
             continue;
         std::wstring const copy = followRenames(to, from, noted, steps);
         ItemVersion const now = ItemVersion::at(copy);
-        CopyOrigin const original(from, from.counterpartOf(to, copy, false));
+        CopyOrigin const original(from, from.counterpartOf(to, copy, false), *pair.copyHandler);
         auto const state = to.states.find(copy);
         bool const isOld = state != to.states.end() && isAsRecorded(copy, now, state->second);
         if (isOld || (now && now.kind != ItemKind::file) || original.version().kind != ItemKind::file)
@@ -129,15 +129,15 @@ void recordNotedCopies(PairParts& pair)
             continue;
         }
         // Still what it was made as: the user has only gone on with the original.
-        if (now && checkSum && checkSum == pair.copyHandler->checkSumOf(copy)) {
-            to.states[copy] = CopyOrigin(to, copy).stateEntry();
+        if (now && checkSum && checkSum == checkSumOfText(copy, *pair.copyHandler)) {
+            to.states[copy] = CopyOrigin(to, copy, *pair.copyHandler).stateEntry();
             from.states[original.path()] = {};
             continue;
         }
         // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place, or
         // it was moved away and makes room for a new file. Dates of two clocks can't tell, so both are kept.
         to.states[copy] = {.time = std::numeric_limits<std::time_t>::max()};
-        from.states.try_emplace(original.path());
+        from.states[original.path()] = {};
     }
 }
 
@@ -187,7 +187,7 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
         ItemVersion const other = ItemVersion::at(counterpart);
         if (other.kind != entry->version.kind || !isSameTime(other.time, entry->version.time))
             continue;
-        CopyOrigin const original(source, path);
+        CopyOrigin const original(source, path, *pair.copyHandler);
         if (!isFolder && (original.version() != entry->version || original.isSavedSince() ||
                           !original.isCopiedTo(counterpart, other, *pair.copyHandler) ||
                           hasOtherText(original, counterpart, *pair.copyHandler)))
@@ -203,12 +203,23 @@ void writeLines(StateList const& list, std::string (*lineOf)(std::wstring_view, 
         out << lineOf(path, entry);
 }
 
+constexpr std::string_view endOfSeen = "whole";
+
 void readSeen(PairParts& pair)
 {
     boost::filesystem::ifstream lines(pair.stateFiles.seen(), std::ios::binary);
-    for (std::string line; std::getline(lines, line);)
+    bool isWhole = false;
+    for (std::string line; std::getline(lines, line); isWhole = line == endOfSeen)
         for (Tree* const tree : pair.trees())
             readSeenLine(line, tree->states);
+    if (!isWhole)
+        return;
+    // The rest has changed since the lists were written, and another text may have the same whole second. One less is
+    // nobody's time, so the text will be read.
+    for (Tree* const tree : pair.trees())
+        for (auto& [path, entry] : tree->states)
+            if (!entry.isFolder() && !entry.seen)
+                --entry.time;
 }
 
 void saveDiskOf(std::wstring const& folder)
@@ -294,6 +305,7 @@ void writeStateLists(PairParts& pair)
         rootsFile.stream() << root.fileSystem << ' ' << root.inode << '\n';
         writeLines(tree->states, seenLine, seen.stream());
     }
+    seen.stream() << endOfSeen << '\n';
     writeLines(pair.source.states, stateLine, sourceList.stream());
     writeLines(pair.dest.states, stateLine, destList.stream());
     std::array const replacements{&rootsFile, &sourceList, &destList};

@@ -18,8 +18,8 @@ struct StateEntry {
     std::wstring hash{};  // of the content; empty when nobody knows which text had that time
     // What the disk said when this was known to be the file's text; none when nobody has looked since.
     ItemVersion seen{};
-    // The CRC-32 of a plain file's whole text: the hash covers only the beginning of a large one, and a container tells
-    // nothing else about its text.
+    // The CRC-32 of the whole text, which a container holds: the hash covers only the beginning of a large one, and a
+    // container tells nothing else about its text.
     std::optional<std::uint32_t> checkSum{};
 
     // Folders' hashes begin with "+", files' never do.

@@ -323,7 +323,7 @@ private:
     void keepBothVersions(SyncObject const& change1, SyncObject const& change2)
     {
         std::wstring path1 = change1.fullPath, path2 = change2.fullPath;
-        CopyOrigin const origin1(tree1_, path1), origin2(tree2_, path2);
+        CopyOrigin const origin1(tree1_, path1, *pair_.copyHandler), origin2(tree2_, path2, *pair_.copyHandler);
         std::vector<std::wstring> const copies = pair_.copyHandler->conflictCopy(path1, path2);
         if (copies.size() != 2) {
             reportFailure(change1);

@@ -160,12 +160,19 @@ TEST_F(AddingFiles, OtherToolsRestoreSymbolicLinks)
     copy(archive, folder / "copy.zip", ZU_ARCHIVE_ZIP);
     copy(archive, folder / "copy.tar", ZU_ARCHIVE_TAR);
     copy(folder / "copy.tar", folder / "again.zip", ZU_ARCHIVE_ZIP);
+    // Solid archives are read in one pass, and those of 7z have a link's target only as its data.
+    copy(archive, folder / "solid.tgz", ZU_ARCHIVE_TAR_GZIP);
+    copy(folder / "solid.tgz", folder / "solid.zip", ZU_ARCHIVE_ZIP);
+    runCommand("cd '" + source.path().native() + "' && 7z a -bso0 -snl '" + (folder / "links.7z").native() + "' top");
+    copy(folder / "links.7z", folder / "7z.zip", ZU_ARCHIVE_ZIP);
     std::string const unzip = "unzip -q -P 'correct horse'", sevenZip = "7z x -bso0 -snld -p'correct horse'",
                       bsdtar = "bsdtar -xf";
     for (auto const& [packed, commands] : {std::pair("test.zip", std::vector{unzip, sevenZip, bsdtar}),
                                            {"copy.zip", {unzip, sevenZip, bsdtar}},
                                            {"copy.tar", {sevenZip, bsdtar}},
                                            {"again.zip", {unzip, sevenZip, bsdtar}},
+                                           {"solid.zip", {unzip, sevenZip, bsdtar}},
+                                           {"7z.zip", {unzip, sevenZip, bsdtar}},
                                            {"encrypted.zip", {unzip, sevenZip}}}) {
         for (std::string const& command : commands) {
             TemporaryFolder const target;

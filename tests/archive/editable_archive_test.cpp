@@ -1035,6 +1035,25 @@ TEST_F(EditableArchive, ChangesMetadataInPlace)
     EXPECT_EQ(runCommand("unzip -tqq '" + archive.native() + "'").output, "");
 }
 
+// Info-ZIP's fields tell it again, and its programs believe them.
+TEST_F(EditableArchive, ChangesTheDateForOtherProgramsToo)
+{
+    std::string const in = "cd " + folder.path().native() + " && ";
+    for (std::string const command : {"zip -q test.zip a b", "bsdtar --format zip -cf test.zip a b"}) {
+        ASSERT_EQ(runCommand(in + "touch -d '2001-02-03 04:05:07' a b && " + command).output, "");
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        ZuStat stat(nullptr, 0);
+        stat.setModifyDate(ZuDate(2020, 5, 6, 7, 8, 10));
+        edited->modifyItem(context, edited->findItem(L"a", ZuItemFlag::file), &stat, nullptr, nullptr, nullptr);
+        save(edited, context);
+        EXPECT_EQ(runCommand(in + "unzip -qo test.zip && date -r a '+%F %T' && date -r b '+%F %T'").output,
+                  "2020-05-06 07:08:10\n2001-02-03 04:05:07\n")
+            << command;
+        std::filesystem::remove(archive);
+    }
+}
+
 TEST_F(EditableArchive, RefusesImpossibleMoves)
 {
     makeArchive({{"a/b/c", "1"}, {"d", "2"}, {"e", "3"}});

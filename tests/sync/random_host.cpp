@@ -1,6 +1,7 @@
 #include "random_host.h"
 
 #include "killed_process.h"
+#include "support/disk_items.h"
 
 #include <boost/system/system_error.hpp>
 #include <log4cplus/logger.h>
@@ -20,7 +21,9 @@ RandomHost::RandomHost(fs::path const& folder, RandomContainers& containers, Sur
     containers_.duringCopy = [this](boost::filesystem::path const& source) {
         ++copies_;
         surroundings_.note("copying " + source.native().substr(folder_.native().size()));
+        ItemVersion const before = ItemVersion::at(source.native());
         interrupt();
+        hasCopiedOneOfTwo_ |= ItemVersion::at(source.native()) != before;
         int const fate = isQuiet ? 0 : surroundings_.random(20);
         if (fate == 1)
             throw boost::system::system_error(boost::system::errc::make_error_code(boost::system::errc::io_error));

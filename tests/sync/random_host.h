@@ -40,6 +40,9 @@ public:
     int cycles() const { return cycles_; }
     // Since the last cycle began.
     int copies() const { return copies_; }
+    // Something took the place of a file while it was copied. If the copy is gone as well, nobody can tell any more
+    // which of the two texts the user has seen.
+    bool hasCopiedOneOfTwo() const { return hasCopiedOneOfTwo_; }
 
     bool isKilled = false;  // now and then
     bool isDiskBad = false; // a call fails in each cycle
@@ -62,6 +65,7 @@ private:
     std::unique_ptr<OpenPair> pair_;
     int cycles_ = 0;
     int copies_ = 0;
+    bool hasCopiedOneOfTwo_ = false;
 };
 
 } // namespace Daxel

@@ -207,11 +207,8 @@ void RandomLaptops::save(World const& world, int laptop, std::string const& name
 void RandomLaptops::copy(World const& world, int laptop)
 {
     std::string const from = pick(world.plain[laptop], false), to = newName(world, laptop);
-    if (from.empty() || from == to || from.starts_with(to + '/') || !mayUse(world, laptop, to))
-        return;
-    // Nobody could tell that from a file that was left as it is.
-    if (auto const old = world.plain[laptop].find(to);
-        old != world.plain[laptop].end() && old->second == world.plain[laptop].at(from))
+    if (from.empty() || from == to || from.starts_with(to + '/') || !mayUse(world, laptop, to) ||
+        wouldBringBack(world, laptop, from, to))
         return;
     clear(world, laptop, to);
     note("user " + std::to_string(laptop) + " copies " + from + " to " + to);
@@ -236,7 +233,7 @@ void RandomLaptops::move(World const& world, int laptop)
     std::string const from = pick(world.plain[laptop], random(2) == 0);
     std::string const to = newName(world, laptop) + (isFolder(from) ? "/" : "");
     if (from.empty() || from == to || to.starts_with(from) || from.starts_with(withoutSlash(to) + '/') ||
-        !mayChange(world, laptop, from) || !mayUse(world, laptop, to))
+        !mayChange(world, laptop, from) || !mayUse(world, laptop, to) || wouldBringBack(world, laptop, from, to))
         return;
     clear(world, laptop, to);
     note("user " + std::to_string(laptop) + " moves " + from + " to " + to);
@@ -326,6 +323,21 @@ bool RandomLaptops::mayUse(World const& world, int laptop, std::string const& na
     return mayChange(world, laptop, file) && mayChange(world, laptop, file + '/');
 }
 
+// Whether a file would get the text that it has, or had when the engine last carried it over. Nobody could tell it from
+// one that was left as it is.
+bool RandomLaptops::wouldBringBack(World const& world, int laptop, std::string const& from, std::string const& to) const
+{
+    bool isAnyKnown = false;
+    forEachIn(world.plain[laptop], from, [&](auto const& item) {
+        std::string const name = to + item.first.substr(from.size());
+        auto const plain = world.plain[laptop].find(name), container = world.containers[laptop].find(name);
+        isAnyKnown |= !isFolder(name) && ((plain != world.plain[laptop].end() && plain->second == item.second) ||
+                                          (container != world.containers[laptop].end() &&
+                                           containers_[laptop]->unpack(container->second) == item.second));
+    });
+    return isAnyKnown;
+}
+
 std::string RandomLaptops::complaint()
 {
     World const world = look();
@@ -359,7 +371,8 @@ std::string RandomLaptops::complaint()
 // What was replaced or deleted. But where the engine has lost its notes, or both have changed a file, it may come back.
 bool RandomLaptops::mustStayAway() const
 {
-    return !wasOffline_ && !hosts_[0].isKilled && !hosts_[0].isDiskBad && !hasSeenConflict_ && !client_.hasKeptBoth();
+    return !wasOffline_ && !hosts_[0].isKilled && !hosts_[0].isDiskBad && !hasSeenConflict_ && !client_.hasKeptBoth() &&
+           std::ranges::none_of(hosts_, &RandomHost::hasCopiedOneOfTwo);
 }
 
 } // namespace Daxel

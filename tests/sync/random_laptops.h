@@ -62,6 +62,7 @@ private:
     bool isOurs(World const& world, int laptop, std::string const& name) const;
     bool mayChange(World const& world, int laptop, std::string const& name) const;
     bool mayUse(World const& world, int laptop, std::string const& name) const;
+    bool wouldBringBack(World const& world, int laptop, std::string const& from, std::string const& to) const;
 
     std::string complaint();
     bool mustStayAway() const;

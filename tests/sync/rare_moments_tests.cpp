@@ -628,5 +628,94 @@ TEST_F(RareMoments, ACopyThatNobodyHasWrittenDownIsRenamedAndSavedOver)
     expectTexts({"text", "new", "from another device", "from the user"});
 }
 
+// The engine knows what it has copied, whatever the container holds by now.
+TEST_F(RareMoments, AContainerIsReplacedRightAfterItsCopyAndDeleted)
+{
+    saveContainer("a", "first");
+    handler->afterCopy = [this] { saveContainer("a", "second"); };
+    cycle();
+    handler->afterCopy = {};
+    fs::remove(outside / "a.daxel");
+    cycle();
+    cycle();
+    expectAgreement({});
+}
+
+// The lists know that text under that name, so it looks as if only the container had changed.
+TEST_F(RareMoments, AnOldTextTakesThePlaceOfACopiedOneThatNobodyHasWrittenDown)
+{
+    savePlain("a", "first");
+    savePlain("b", "first");
+    cycle();
+    ++now;
+    savePlain("a", "second");
+    handler->duringCopy = [this](boost::filesystem::path const&) {
+        savePlain("a", "third");
+        return true;
+    };
+    handler->readsLate = true;
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    fs::rename(inside / "b", inside / "a");
+    start();
+    cycle();
+    cycle();
+    expectTexts({"first", "third"});
+}
+
+// Nobody knows whether the copy ever came to its place, so the deletion isn't certain. Then another device's clock
+// mustn't decide.
+TEST_F(RareMoments, AFileIsMadeAnewWhereACopyVanishedBeforeTheEnd)
+{
+    savePlain("other", "text");
+    cycle();
+    saveContainer("a", "from another device");
+    setTime(outside / "a.daxel", now + 300);
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    fs::remove(inside / "a");
+    start();
+    pair->scanSrcChanges();
+    savePlain("a", "from the user");
+    pair->scanDestChanges();
+    pair->syncChanges();
+    pair->syncEnd();
+    cycle();
+    cycle();
+    expectTexts({"text", "from another device", "from the user"});
+}
+
+// What the disk said was written down, and the lists no more.
+TEST_F(RareMoments, AnotherTextOfTheSameSecondWhenTheEndComesBetweenTwoNotes)
+{
+    savePlain("a", "first");
+    cycle();
+    std::time_t const time = ItemVersion::at((inside / "a").native()).time.tv_sec;
+    writeFile(state / "Daxel_sync_state_seen.txt", "whole\n");
+    saveContainer("a", "second");
+    setTime(outside / "a.daxel", time);
+    start();
+    cycle();
+    expectAgreement({{"a", "second"}});
+}
+
+// The container holds the text between, and mustn't pass for the newer one.
+TEST_F(RareMoments, AFileIsSavedDuringItsCopyAndGetsItsOldTextBack)
+{
+    savePlain("a", "first");
+    handler->readsLate = true;
+    handler->duringCopy = [this](boost::filesystem::path const&) {
+        savePlain("a", "second");
+        return true;
+    };
+    handler->afterCopy = [this] { savePlain("a", "first"); };
+    cycle();
+    handler->duringCopy = {};
+    handler->afterCopy = {};
+    cycle();
+    cycle();
+    EXPECT_EQ(plain("a"), "first");
+}
+
 } // namespace
 } // namespace Daxel

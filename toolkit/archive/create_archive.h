@@ -59,6 +59,12 @@ public:
                                     ZuArchiveFolder* folder, ZuStat* stat, ZuItemOptions* options) = 0;
     virtual ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                           ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) = 0;
+    // The same for a copy of another archive's item. The writer may take over more of that than stat can tell.
+    virtual ZuArchiveItem* copyItemBegin(ZuArchiveContext* context, ZuArchiveItem* /*item*/, ZuStat& stat,
+                                         ZuArchiveFolder* folder, ZuPtr<ZuStream>& out, ZuItemOptions* options)
+    {
+        return addItemBeginEx(context, stat, folder, out, options, ZuWriterAdd::copied);
+    }
     // Reads data to its end; without data the item is stored by its stat alone. path is the file on the disk, if there
     // is one. Null when nothing was added.
     virtual ZuArchiveItem* addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,

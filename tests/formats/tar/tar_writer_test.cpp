@@ -223,15 +223,23 @@ TEST_F(TarWriter, KeepsWhatItDoesntKnowOfAnEntry)
                           "\nt.close()'")
             .output;
     };
-    ASSERT_EQ(python("w", "for name in \"ab\":\n"
-                          " entry = tarfile.TarInfo(name)\n"
-                          " entry.pax_headers = {\"SCHILY.xattr.user.note\": \"of \" + name}\n"
-                          " t.addfile(entry)"),
-              "");
-    ZuPtr<ZuDelayArchive> const edited =
-        zuOpenDelayFile(session, context, wideFromNative(tar).c_str(), ZU_ARCHIVE_DETECT, nullptr);
-    edited->renameItem(context, edited->findItem(L"a", ZuItemFlag::any), nullptr, L"renamed");
-    edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
-    EXPECT_EQ(python("r", "for entry in t: print(entry.name, entry.pax_headers[\"SCHILY.xattr.user.note\"])"),
-              "b of b\nrenamed of a\n");
+    // A compressed archive is copied in one pass of its reader.
+    for (std::string const mode : {"w", "w:gz"}) {
+        ASSERT_EQ(python(mode, "for name in \"ab\":\n"
+                               " entry = tarfile.TarInfo(name)\n"
+                               " entry.uname = \"owner\"\n"
+                               " entry.pax_headers = {\"SCHILY.xattr.user.note\": \"of \" + name}\n"
+                               " t.addfile(entry)"),
+                  "");
+        ZuPtr<ZuDelayArchive> const edited =
+            zuOpenDelayFile(session, context, wideFromNative(tar).c_str(), ZU_ARCHIVE_DETECT, nullptr);
+        edited->renameItem(context, edited->findItem(L"a", ZuItemFlag::any), nullptr, L"renamed");
+        edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+        // Date 0 is that of archives which are to be the same whenever they are made.
+        EXPECT_EQ(python("r", "for entry in sorted(t, key=lambda entry: entry.name):\n"
+                              " print(entry.name, entry.uname, entry.mtime, "
+                              "entry.pax_headers[\"SCHILY.xattr.user.note\"])"),
+                  "b owner 0 of b\nrenamed owner 0 of a\n")
+            << mode;
+    }
 }

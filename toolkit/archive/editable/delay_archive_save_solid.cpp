@@ -98,8 +98,7 @@ private:
             describeData(stat, *data);
         ZuString const name = stat.getName();
         auto* const changed = interfaceOf<DelayArchiveItem>(item_);
-        writer_->addItemBeginEx(context_, stat, nullptr, stream, changed ? &changed->getOptions() : nullptr,
-                                ZuWriterAdd::copied);
+        writer_->copyItemBegin(context_, data, stat, nullptr, stream, changed ? &changed->getOptions() : nullptr);
         // Not every writer takes data bit by bit.
         if (!stream) {
             item_ = nullptr;

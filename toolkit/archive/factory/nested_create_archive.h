@@ -73,6 +73,11 @@ public:
     {
         return orGiveUp(context, [&] { return inner_->addItemBeginEx(context, stat, folder, out, options, addFlags); });
     }
+    ZuArchiveItem* copyItemBegin(ZuArchiveContext* context, ZuArchiveItem* item, ZuStat& stat, ZuArchiveFolder* folder,
+                                 ZuPtr<ZuStream>& out, ZuItemOptions* options) override
+    {
+        return orGiveUp(context, [&] { return inner_->copyItemBegin(context, item, stat, folder, out, options); });
+    }
     ZuArchiveItem* addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, wchar_t const* path,
                              ZuStream* data, ZuItemOptions* options, unsigned int addFlags) override
     {

@@ -46,6 +46,9 @@ ZuArchiveItem* TarCreateArchive::beginEntry(TarArchiveItem* source, ZuStat const
     item->setFlags(addFlags & ZuItemFlag::present, ZuItemFlag::anyState);
     if (stat)
         item->setStat(*stat, 0);
+    // In archives that are to be the same whenever they are made, all dates may be 0. Copies keep that.
+    if (!source && item->getDate(ZU_DATE_MODIFY) == ZuDate())
+        item->setDate(ZuDate::currentTime(), ZU_DATE_MODIFY);
     item->setFlags(item->isLink() != ZU_LINK_NONE ? +ZuItemFlag::link : 0, ZuItemFlag::link);
     // What the disk calls the size of a link or folder isn't that of any data here.
     if (!item->holdsData()) {
@@ -170,6 +173,19 @@ ZuArchiveItem* TarCreateArchive::addItemBegin(ZuArchiveContext* context, ZuStat&
 ZuArchiveItem* TarCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                                 ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
 {
+    return openEntry(nullptr, stat, folder, out, options, addFlags, context);
+}
+
+ZuArchiveItem* TarCreateArchive::copyItemBegin(ZuArchiveContext* context, ZuArchiveItem* item, ZuStat& stat,
+                                               ZuArchiveFolder* folder, ZuPtr<ZuStream>& out, ZuItemOptions* options)
+{
+    return openEntry(interfaceOf<TarArchiveItem>(item), stat, folder, out, options, ZuWriterAdd::copied, context);
+}
+
+ZuArchiveItem* TarCreateArchive::openEntry(TarArchiveItem* source, ZuStat& stat, ZuArchiveFolder* folder,
+                                           ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags,
+                                           ZuArchiveContext* context)
+{
     requireOutput();
     addItemEnd(context, true);
     out = nullptr;
@@ -177,7 +193,7 @@ ZuArchiveItem* TarCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
         options = itemOptions_;
     ZuArchiveItem* added = nullptr;
     guardEntry([&] {
-        added = beginEntry(nullptr, &stat, folder, options, addFlags, context);
+        added = beginEntry(source, &stat, folder, options, addFlags, context);
         if (entry_.item && isFolder(*entry_.item))
             writeHeader();
         else if (entry_.item)
@@ -247,7 +263,8 @@ ZuArchiveItem* TarCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractAr
         options = itemOptions_;
     ZU_ARCHIVE_TYPE const type = innerArchiveType(source->getArchiveType());
     bool const isTar = type >= ZU_ARCHIVE_TAR && type <= ZU_ARCHIVE_TAR_7;
-    auto* const tarItem = isTar ? interfaceOf<TarArchiveItem>(item) : nullptr;
+    // An encrypted TAR archive has such items, too, but its own reader.
+    auto* const tarItem = interfaceOf<TarArchiveItem>(item);
     if (isTar && !tarItem)
         throw ZuException(ZuStatus::invalidArgument);
     ZuStat described;
@@ -264,7 +281,7 @@ ZuArchiveItem* TarCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractAr
             return;
         if (!entry_.item->holdsData() && !hasLinkInData(*entry_.item))
             writeHeader();
-        else if (tarItem)
+        else if (isTar)
             copyStored(*source, *tarItem, options);
         else
             copyData(*source, *item, options);

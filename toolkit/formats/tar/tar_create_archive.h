@@ -27,6 +27,8 @@ public:
                                 ZuItemOptions* options) override;
     ZuArchiveItem* addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                   ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags) override;
+    ZuArchiveItem* copyItemBegin(ZuArchiveContext* context, ZuArchiveItem* item, ZuStat& stat, ZuArchiveFolder* folder,
+                                 ZuPtr<ZuStream>& out, ZuItemOptions* options) override;
     ZuArchiveItem* addItemEnd(ZuArchiveContext* context, bool keep) override;
     ZuArchiveItem* addItem(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder, ZuStream* data,
                            ZuItemOptions* options) override;
@@ -53,6 +55,8 @@ private:
     void requireOutput() const;
     void writeZeros(unsigned long long size);
 
+    ZuArchiveItem* openEntry(TarArchiveItem* source, ZuStat& stat, ZuArchiveFolder* folder, ZuPtr<ZuStream>& out,
+                             ZuItemOptions* options, unsigned int addFlags, ZuArchiveContext* context);
     // Leaves the entry empty for a folder that is only in the tree.
     ZuArchiveItem* beginEntry(TarArchiveItem* source, ZuStat const* stat, ZuArchiveFolder* folder,
                               ZuItemOptions* options, unsigned int addFlags, ZuArchiveContext* context);

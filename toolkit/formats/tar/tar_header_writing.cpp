@@ -243,8 +243,6 @@ unsigned int TarArchiveItem::writeHeader(ZuStream* stream, ZU_ARCHIVE_TYPE varia
 {
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
-    if (modifyDate_ == ZuDate())
-        modifyDate_ = ZuDate::currentTime();
     ZuString path;
     getFullName(path, nullptr, true);
     std::string const name = nativeFromWide(path.view());

@@ -61,6 +61,9 @@ inline constexpr unsigned short winZipAes = 0x9901;
 // Fields that only complete the header that they stand in, and mustn't reach another one.
 inline constexpr unsigned short ofHeader[] = {zip64, unicodePath, unicodeComment};
 
+// What Info-ZIP knows of a file. Whoever reads these fields believes them rather than the header.
+inline constexpr unsigned short ofInfoZip[] = {infoZipTimes, infoZipUnix1, infoZipUnix2, infoZipUnix3};
+
 } // namespace ZipExtraField
 
 // The version that made an entry has the system in its upper byte.

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <sys/stat.h>
 
 namespace {
 
@@ -293,7 +294,7 @@ unsigned int ZipArchiveItem::getCentralHeaderSize(HeaderInfo& info, unsigned sho
     // The system tells other tools how to read the bytes, and whether the data can be a link's target.
     if (texts.encoding == StoredTexts::dos)
         versionMadeBy_ &= 0xFF;
-    else if (texts.encoding == StoredTexts::anyBytes || (size_ != 0 && isLink() == ZU_LINK_SYMBOLIC))
+    else if (texts.encoding == StoredTexts::anyBytes || (size_ != 0 && S_ISLNK(attributes_ >> 16)))
         versionMadeBy_ = zipMadeOnUnix | (versionMadeBy_ & 0xFF);
     info = HeaderInfo{.name = std::move(texts.name),
                       .comment = std::move(texts.comment),

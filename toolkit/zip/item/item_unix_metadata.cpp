@@ -232,12 +232,28 @@ void ZipArchiveItem::setExtraUnix(ZuStat const& stat)
 
 bool ZipArchiveItem::hasInfoZIPFields() const
 {
-    for (unsigned short const id : {ZipExtraField::infoZipTimes, ZipExtraField::infoZipUnix1,
-                                    ZipExtraField::infoZipUnix2, ZipExtraField::infoZipUnix3}) {
-        if (findExtraField(id).data())
-            return true;
-    }
-    return false;
+    return std::ranges::any_of(ZipExtraField::ofInfoZip,
+                               [this](unsigned short id) { return findExtraField(id).data(); });
+}
+
+bool ZipArchiveItem::hasOtherInfoZIPData(Bytes localFields)
+{
+    ZuStat told(nullptr, 0);
+    readTimes(localFields, told);
+    readOwner(localFields, told);
+    resolvePending();
+    // Without a field of its own the item was never changed, and knows its date less exactly.
+    if (told.getUsageMask() == 0 ||
+        (!findExtraField(ZipExtraField::ntfs).data() && !findExtraField(ZipExtraField::unixData).data()))
+        return false;
+    ZuStat own;
+    getStat(own, 0, nullptr);
+    auto const differs = [&](unsigned short field, auto value) {
+        return told.knows(field) && own.knows(field) && value(told) != value(own);
+    };
+    return differs(ZuStatField::modifyDate, [](ZuStat const& stat) { return stat.getModifyDate().getStdTime64(); }) ||
+           differs(ZuStatField::userId, [](ZuStat const& stat) { return stat.getUserID(); }) ||
+           differs(ZuStatField::groupId, [](ZuStat const& stat) { return stat.getGroupID(); });
 }
 
 void ZipArchiveItem::resolveInfoZIPUnix(ZuStream* archiveStream)
@@ -261,8 +277,7 @@ void ZipArchiveItem::resolveInfoZIPUnix(ZuStream* archiveStream)
     }
 
     unsigned int const flags = flags_;
-    for (unsigned short const id : {ZipExtraField::infoZipTimes, ZipExtraField::infoZipUnix1,
-                                    ZipExtraField::infoZipUnix2, ZipExtraField::infoZipUnix3})
+    for (unsigned short const id : ZipExtraField::ofInfoZip)
         delExtraField(id);
     if (hasCreationTime && stat.getUserID() == 0 && stat.getGroupID() == 0 && stat.getLinkName().empty())
         setExtraNTFS(stat);

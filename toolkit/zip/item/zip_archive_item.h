@@ -172,6 +172,8 @@ public:
     void resolveInfoZIPUnix(ZuStream* archiveStream);
     void resolveInfoZIPUnixLater(LocalHeaderSource* source) { unresolved_ = source; }
     bool hasInfoZIPFields() const;
+    // Whether the fields of a local header tell another date or owner than the item has now.
+    bool hasOtherInfoZIPData(std::span<unsigned char const> localFields);
 
     // item_signatures.cpp
     unsigned int getAuthMethod() override;

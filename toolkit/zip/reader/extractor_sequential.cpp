@@ -1,20 +1,10 @@
+#include "archive/extract/extraction_pass.h"
 #include "foundation/values/byte_order.h"
 #include "zip/reader/zip_extract_archive.h"
 
 namespace {
 
 constexpr unsigned int passesDescriptors = ZipGeneralFlag::descriptor;
-
-enum Phase : unsigned int { offered = 0, begins = 1, ended = 2 };
-
-unsigned int ask(ZuExtractCallback* callback, ZuArchiveContext* context, ZuArchiveItem* item, Phase phase,
-                 ZuPtr<ZuStream>& target, unsigned int result, void* userData)
-{
-    unsigned int const answer = callback(context, item, phase, target, result, userData);
-    if (answer == ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
-    return answer;
-}
 
 // Goes on until four bytes with a record's "PK" in front stand in the window. False at the end of the stream.
 bool findSignature(ZuStream* stream, std::uint32_t& signature)
@@ -76,13 +66,13 @@ unsigned int ZipExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtr
     ZuPtr<ZuStream> const stream = streamFor(context);
     if (!stream)
         throw ZuException(ZuStatus::missingObject);
-    unsigned int count = 0;
+    ExtractionPass pass{context, callback, userData};
     std::uint32_t signature = 0;
     while (readSignature(stream, signature)) {
         if (signature == zipLocalSignature) {
-            Walk const result = extractLocalItem(context, callback, userData, stream, flags);
+            Walk const result = extractLocalItem(pass, stream, flags);
             if (result == Walk::extracted)
-                ++count;
+                ++pass.count;
             if (result == Walk::stopped || result == Walk::truncated)
                 break;
         } else if (signature == zipCentralSignature) {
@@ -94,13 +84,12 @@ unsigned int ZipExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtr
             break;
         }
     }
-    return count;
+    return pass.count;
 }
 
-ZipExtractArchive::Walk ZipExtractArchive::extractLocalItem(ZuArchiveContext* context, ZuExtractCallback* callback,
-                                                            void* userData, ZuStream* stream, unsigned int flags)
+ZipExtractArchive::Walk ZipExtractArchive::extractLocalItem(ExtractionPass& pass, ZuStream* stream, unsigned int flags)
 {
-    constexpr unsigned int stop = 3, noData = 1;
+    constexpr unsigned int noData = 1;
 
     ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
     item->readLocalHeader(stream, true);
@@ -108,25 +97,25 @@ ZipExtractArchive::Walk ZipExtractArchive::extractLocalItem(ZuArchiveContext* co
     if (item->getGeneralFlags() & ZipGeneralFlag::masked)
         throw ZuException(ZuStatus::maskedHeaders);
     if (isStartFolder(*item))
-        return passOver(context, *item, stream, flags);
+        return passOver(pass.context, *item, stream, flags);
     rootFolder_->addItem(item, ZuAddItem::number);
     if (leastSizeWithFolders() > start)
         throw ZuException(ZuStatus::damagedLocalHeader);
 
     ZuPtr<ZuStream> target;
-    unsigned int const answer = ask(callback, context, item, offered, target, 0, userData);
-    if (answer == stop)
+    unsigned int const answer = pass.ask(item, ExtractionPass::offered, target, 0);
+    if (answer == ExtractionPass::endWalk)
         return Walk::stopped;
     if (answer != 0)
-        return passOver(context, *item, stream, flags);
+        return passOver(pass.context, *item, stream, flags);
     // The data are read even when nobody takes them: the next entry lies behind.
-    unsigned int const refusal = ask(callback, context, item, begins, target, 0, userData);
+    unsigned int const refusal = pass.ask(item, ExtractionPass::begins, target, 0);
     unsigned int status = 0;
     unsigned long long const size = item->getCompressSize();
     bool const open = item->getGeneralFlags() & passesDescriptors;
     try {
-        if (ZuPtr<ZuStream> const data = extractStream(context, item, flags))
-            extractVerify(context, item, data, refusal == 0 ? static_cast<ZuStream*>(target) : nullptr);
+        if (ZuPtr<ZuStream> const data = extractStream(pass.context, item, flags))
+            extractVerify(pass.context, item, data, refusal == 0 ? static_cast<ZuStream*>(target) : nullptr);
         else
             status = (item->getFlags() & ZuItemFlag::folder) ? 0 : noData;
         if (!open && status == 0 && hidesData(*item, stream))
@@ -134,7 +123,7 @@ ZipExtractArchive::Walk ZipExtractArchive::extractLocalItem(ZuArchiveContext* co
     } catch (ZuException const& failure) {
         status = failure.getStatus();
     }
-    ask(callback, context, item, ended, target, status == 0 ? refusal : status, userData);
+    pass.ask(item, ExtractionPass::ended, target, status == 0 ? refusal : status);
     if (open) {
         if (status != 0)
             throw ZuException(ZuStatus::unknownEndOfData);

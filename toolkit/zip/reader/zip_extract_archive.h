@@ -22,6 +22,8 @@ inline constexpr unsigned int decompress = 0x4;
 
 } // namespace ZipExtractFlag
 
+struct ExtractionPass;
+
 class ZipExtractArchive : public ExtractArchive,
                           public ZuZipExtractArchive,
                           public ZuSignatureList,
@@ -167,8 +169,7 @@ private:
 
     // extractor_sequential.cpp
     enum class Walk { extracted, passed, stopped, truncated };
-    Walk extractLocalItem(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData, ZuStream* stream,
-                          unsigned int flags);
+    Walk extractLocalItem(ExtractionPass& pass, ZuStream* stream, unsigned int flags);
     Walk passOver(ZuArchiveContext* context, ZipArchiveItem& item, ZuStream* stream, unsigned int flags);
 
     ZuPtr<ZipExtractArchive> innerArchive_;

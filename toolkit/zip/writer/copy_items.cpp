@@ -42,7 +42,7 @@ public:
         if (number<std::uint32_t>(0) != zipLocalSignature)
             throw ZuException(ZuStatus::damagedLocalHeader);
         nameSize_ = number<std::uint16_t>(26);
-        read(archive, fixedSize, nameSize_ + number<std::uint16_t>(28));
+        read(archive, fixedSize, nameSize_ + number<std::uint16_t>(extraSizeAt));
     }
 
     std::span<unsigned char const> bytes() const { return {bytes_.data(), size_}; }
@@ -62,8 +62,19 @@ public:
         return !(number<std::uint16_t>(6) & elsewhere) && size != limit32 && size > item.getCompressSize();
     }
 
+    // The item may have got another date or owner since then.
+    void dropOutdatedFields(ZipArchiveItem& item)
+    {
+        if (!item.hasOtherInfoZIPData(extraFields()))
+            return;
+        unsigned int const start = fixedSize + nameSize_;
+        for (unsigned short const id : ZipExtraField::ofInfoZip)
+            size_ = start + zuDelExtraField(bytes_.data() + start, id, size_ - start, 2);
+        storeLittleEndian<std::uint16_t>(bytes_.data() + extraSizeAt, size_ - start);
+    }
+
 private:
-    static constexpr unsigned int fixedSize = 30;
+    static constexpr unsigned int fixedSize = 30, extraSizeAt = 28;
 
     template <class T>
     T number(unsigned int offset) const
@@ -318,6 +329,7 @@ void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourc
             copyVerified(data.context, *source, *sourceItem, HashStream::create(session_, nullptr, ZU_HASH_CRC32));
             header.emplace(entries, *sourceItem);
         }
+        header->dropOutdatedFields(item);
         localFields = header->extraFields();
     }
 

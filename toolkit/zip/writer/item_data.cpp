@@ -151,18 +151,23 @@ void ZipCreateArchive::openItem(ZuCompressMethod const& wanted, Output output, u
     data.compressStream->expectData(size == 0 && !data.sizeKnown ? zuCopyAll : size);
 }
 
+ZuPtr<ProgressStream> ZipCreateArchive::openInput(ZuItemOptions* options, ZipCreateItemData& data)
+{
+    setupHash(data.compressStream, options, data);
+    bool const stored = data.compressStream->getCompressMethodID() == ZU_METHOD_STORE;
+    ZuPtr<ProgressStream> progress = ProgressStream::create(data.context, this);
+    progress->reset(getTranslateStream(data.context, data.hashStream, options), data.item,
+                    stored ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS, data.item->getSize(), nullptr);
+    return progress;
+}
+
 bool ZipCreateArchive::moveData(Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data)
 try {
-    bool const stored = data.compressStream->getCompressMethodID() == ZU_METHOD_STORE;
-    setupHash(data.compressStream, options, data);
-    ZuPtr<ZuStream> const translated = getTranslateStream(data.context, data.hashStream, options);
-    ZuPtr<ProgressStream> const progress = ProgressStream::create(data.context, this);
-    progress->reset(translated, data.item, stored ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS, data.item->getSize(),
-                    nullptr);
-    feed(progress);
-    progress->close();
+    ZuPtr<ProgressStream> const input = openInput(options, data);
+    feed(input);
+    input->close();
     closeStreams(data);
-    return stored || data.noStoreFallback ||
+    return data.compressStream->getCompressMethodID() == ZU_METHOD_STORE || data.noStoreFallback ||
            data.compressStream->getCompressBytes() <= data.compressStream->getNormalBytes();
 } catch (DataOutgrown const&) {
     return false;

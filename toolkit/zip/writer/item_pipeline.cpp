@@ -279,16 +279,19 @@ ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
         data.item->setOptions(options);
         data.noStoreFallback = true;
         data.sizeKnown = false;
+        Feed const linkTarget = data.item->isLink() == ZU_LINK_SYMBOLIC ? feedOfLink(data) : Feed();
         setEncryptMethod(options, data);
         pendingOutput_ = chooseOutput(data);
-        ZuCompressMethod const method = getCompressMethod(stat, options);
-        openItem(method, pendingOutput_, zuCopyAll, data);
-        setupHash(data.compressStream, options, data);
-        ZuPtr<ProgressStream> const progress = ProgressStream::create(context, this);
-        ZU_PROGRESS const kind = method.getMethodID() == ZU_METHOD_STORE ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS;
-        progress->reset(getTranslateStream(context, data.hashStream, options), data.item, kind, data.item->getSize(),
-                        nullptr);
-        out = data.input.open(progress);
+        openItem(linkTarget ? ZuCompressMethod(ZU_METHOD_STORE) : getCompressMethod(stat, options), pendingOutput_,
+                 zuCopyAll, data);
+        ZuPtr<ZuStream> input = openInput(options, data);
+        if (linkTarget) {
+            linkTarget(input);
+            input->close();
+            // What the caller has for a link would stand behind its target.
+            input = HashStream::create(session_, nullptr, ZU_HASH_NONE);
+        }
+        out = data.input.open(input);
     });
     return entry;
 }
