@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
@@ -84,10 +85,15 @@ std::string pairName(fs::path const& inside, fs::path const& outside)
     return inside.filename().native() + '-' + digits;
 }
 
+[[noreturn]] void failAt(char const* action, fs::path const& path)
+{
+    throw std::runtime_error(std::string("Could not ") + action + ' ' + path.native() + ": " + std::strerror(errno));
+}
+
 void sync(int descriptor, fs::path const& path)
 {
     if (descriptor < 0 || fsync(descriptor) != 0 || close(descriptor) != 0)
-        throw std::runtime_error("Could not write " + path.native());
+        failAt("write", path);
 }
 
 // Whole and on the disk before the first container is made, for without its key none opens again.
@@ -95,13 +101,15 @@ void keepKey(fs::path const& keyFile, std::string const& key)
 {
     std::string unfinished = keyFile.native() + ".XXXXXX";
     int const descriptor = mkstemp(unfinished.data()); // mode 0600
+    if (descriptor < 0)
+        failAt("write", keyFile);
+    std::unique_ptr<char const, int (*)(char const*)> const removal(unfinished.c_str(), unlink);
     if (write(descriptor, key.data(), key.size()) != static_cast<ssize_t>(key.size()))
-        throw std::runtime_error("Could not write " + unfinished);
-    sync(descriptor, unfinished);
+        failAt("write", keyFile);
+    sync(descriptor, keyFile);
     // Another instance may have made one meanwhile; then that one counts.
     if (link(unfinished.c_str(), keyFile.c_str()) != 0 && errno != EEXIST)
-        throw std::runtime_error("Could not write " + keyFile.native());
-    fs::remove(unfinished);
+        failAt("write", keyFile);
     sync(open(keyFile.parent_path().c_str(), O_RDONLY | O_DIRECTORY), keyFile);
 }
 
@@ -120,6 +128,8 @@ std::string randomKey()
 
 std::string readKey(fs::path const& keyFile)
 {
+    if (access(keyFile.c_str(), R_OK) != 0)
+        failAt("read", keyFile);
     std::string key;
     std::ifstream(keyFile) >> key;
     if (key.size() != 64)
@@ -193,25 +203,25 @@ struct Pair {
     }
 };
 
-// The text of the next notification; empty after the last. A host of your own has a JSON library for that.
-std::string takeMessage(std::wstring_view& json)
+// The next text with this name; empty after the last. A host of your own has a JSON library for that.
+std::string takeText(std::wstring_view& json, std::wstring const& name)
 {
-    constexpr std::wstring_view start = L"\"message\":\"";
-    std::string message;
+    std::wstring const start = L'"' + name + L"\":\"";
+    std::string text;
     std::size_t const at = json.find(start);
     if (at == json.npos)
-        return message;
+        return text;
     for (json.remove_prefix(at + start.size()); json.front() != L'"'; json.remove_prefix(1)) {
         if (json.front() == L'\\')
             json.remove_prefix(1);
         char bytes[MB_LEN_MAX];
         int const length = std::wctomb(bytes, json.front());
-        message += length > 0 ? std::string(bytes, length) : "?";
+        text += length > 0 ? std::string(bytes, length) : "?";
     }
-    return message;
+    return text;
 }
 
-// A container that doesn't open fails in every cycle, but is news only in the first.
+// What can't be copied fails in every cycle, but is news only in the first.
 void printNotifications(daxsync_pair* pair)
 {
     static std::set<std::string> failures;
@@ -221,14 +231,16 @@ void printNotifications(daxsync_pair* pair)
     wchar_t* text = nullptr;
     int const length = daxsync_get_notifications_JSON(pair, &text);
     std::wstring_view json(text, length);
-    for (std::string message = takeMessage(json); !message.empty(); message = takeMessage(json)) {
-        bool const isFailure = message.ends_with(".daxel"); // a success has more to say
+    for (std::string type = takeText(json, L"type"); !type.empty(); type = takeText(json, L"type")) {
+        std::string const message = takeText(json, L"message");
+        bool const isFailure = type == "ERROR";
         if (isFailure)
             failures.insert(message);
         if (!knownFailures.contains(message))
             std::cout << message << std::endl;
-        if (isFailure && !std::exchange(isKeyExplained, true))
-            std::cout << "Does it come from a device with another key? Then one of the two needs the other's.\n"
+        if (isFailure && message.ends_with(".daxel") && !std::exchange(isKeyExplained, true))
+            std::cout << "The log tells why. If it's the key, the container comes from a device with another one,\n"
+                         "and one of the two needs the other's.\n"
                       << Home().whereToBringTheKey() << std::endl;
     }
     freeme(text);
@@ -250,8 +262,8 @@ void keepInStep(Pair const& folders)
         // It never answers 1 again, so a new pair has to look whether things are better.
         std::cout << "One of the folders can't be read, or another, empty one is in its place: is a disk missing?\n"
                      "Nothing is copied or deleted meanwhile; I look again every minute. If the folder is meant to be\n"
-                     "empty, stop me and remove "
-                  << folders.state << " to start afresh." << std::endl;
+                     "empty, stop me, forget what was there, and start me again:\nrm "
+                  << folders.state << "/Daxel_sync_state_*" << std::endl; // the keys beside them may still be needed
         waitSeconds(60);
     }
 }
@@ -281,8 +293,11 @@ Pair prepare(fs::path inside, fs::path outside)
     }
     // Two engines over the same folders would take each other's work for the user's. Held until the program ends.
     int const lock = open((state / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (flock(lock, LOCK_EX | LOCK_NB) != 0)
-        throw std::runtime_error("Another program keeps these folders in step already.");
+    if (lock < 0 || flock(lock, LOCK_EX | LOCK_NB) != 0) {
+        if (errno == EWOULDBLOCK)
+            throw std::runtime_error("Another program keeps these folders in step already.");
+        failAt("lock", state);
+    }
     std::cout << "Plain files:     " << inside.native() << "\nContainers:      " << outside.native()
               << "\nKey, keep it:    " << home.keyFile.native() << "\nState and log:   " << state.native() << std::endl;
     return {inside, outside, state, usedKey, key};

@@ -2,7 +2,6 @@
 
 #include "log.h"
 #include "request.h"
-#include "session/session.h"
 #include "text_coding.h"
 
 #include <curl/curl.h>
@@ -35,7 +34,6 @@ void init()
     logLine(4, "DaxelMeta Initializing");
     curl_global_init(CURL_GLOBAL_ALL);
     logLine(4, "DaxelMeta initialized");
-    mdClearAll();
 }
 
 void setPrefix(std::string const& url)

@@ -26,7 +26,8 @@ BRIMCORE_API void daxsync_init(daxsync_pair** out);
 /* A null pointer is fine here, and only here. */
 BRIMCORE_API void daxsync_delete(daxsync_pair* pair);
 
-/* Where the pair remembers both folders between two runs: one folder for each pair, outside of the two. */
+/* Where the pair remembers both folders between two runs: one folder for each pair, outside of the two. The host has to
+ * make it. */
 BRIMCORE_API void daxsync_set_state_path(daxsync_pair* pair, char const* folder);
 /* The plain files. Tell the pair between two cycles when the user has moved one of the two folders: it compares them
  * anew then. */

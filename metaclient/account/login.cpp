@@ -54,10 +54,10 @@ void leaveAccount()
     mdClear(myRights);
     mdClear(myFeatures);
     mdClear(myXPIDs);
-    if (myDevice->id != 0) {
-        mdClear(myDevice);
-        myDevice->remoteDirty = false;
-    }
+    if (myDevice->id != 0)
+        myDevice = emptyDevice();
+    else
+        myDevice->signature.clear(); // the next account uploads it, and has to sign it
 }
 
 boost::shared_ptr<PID> fetchPID(int id)

@@ -154,7 +154,7 @@ void registerSessionAccessors()
     def(
         "getMySID", +[] { return mySID; }, "The user's secret identity.");
     def(
-        "getMyDevice", +[] { return myDevice; }, "This installation.");
+        "getMyDevice", +[] { return myDevice; }, "This installation. createAccount starts with an empty one.");
     def(
         "getMyUser", +[] { return myUser; }, "The state of the account.");
     def(

@@ -53,10 +53,12 @@ public:
     bool outlives(AssetRight const& listed) const { return id == listed.id && isNewerThan(listed) && !isForeign(); }
     bool mayReplace(AssetRight const& theirs) const { return isNewerThan(theirs) || theirs.isForeign(); }
 
-    // A process that is killed forgets which revisions it has given. Of two alike the one counts that can be undone.
+    // A process that is killed forgets which revisions it has given, and one that knows nothing of the other right
+    // begins anew. In doubt the one counts that can be undone.
     bool isNewerThan(AssetRight const& other) const
     {
-        return revision > other.revision || (revision == other.revision && access == "deny" && other.access != "deny");
+        bool const isDoubtful = revision == other.revision || id == 0;
+        return revision > other.revision || (isDoubtful && access == "deny" && other.access != "deny");
     }
 
     std::string asset, owner, participant;
@@ -85,6 +87,10 @@ public:
     char const* stem() const override { return "assetkey"; }
     std::string idstr() const override { return idText(id); }
     std::string geturn() const override { return asset + "-" + participant + "-" + std::to_string(keysequence); }
+
+    // What older clients have wrapped can't be opened here either. So a key with their signature is of no use but to
+    // somebody who has made it up.
+    static constexpr bool mayHaveOlderSignature = false;
 
     // Copies for others are made anew, if they are still to have them.
     bool outlives(AssetKey const& listed) const { return participant == owner && isReplacedByOthers(listed); }

@@ -60,7 +60,7 @@ bool DaxelMetadata::upload(bool isNew, bool mayOverrule)
     if (isNew)
         originator = request.httpCode == 201;
     if (AssetRequest const* const assetRequest = dynamic_cast<AssetRequest*>(this); assetRequest && isNew)
-        fetchRequestedAsset(assetRequest->assetid);
+        fetchRequestedAsset(*assetRequest);
     else if (originator || !isNew)
         countOwnChange();
     return true;
@@ -203,7 +203,7 @@ std::string DaxelMetadata::sign(Json::Value const& record)
 bool DaxelMetadata::isSignedWith(std::string const& publicKey, Json::Value const& record, std::string const& signature)
 {
     try {
-        return !signature.starts_with(formatTag + "-") || verifyText(signableText(record), signature, publicKey);
+        return verifyText(signableText(record), signature, publicKey);
     } catch (DaxelException const&) {
         return false; // the key is none
     }

@@ -69,9 +69,12 @@ protected:
 
     std::string sign(Json::Value const& record);
 
-    // Signatures of older clients can't be checked and pass.
     static bool isSignedWith(std::string const& publicKey, Json::Value const& record, std::string const& signature);
     static std::string const& keyOfUser();
+
+    // What the signature covers when another version of the client has made it, which knows other members. Else null.
+    Json::Value otherForm_;
+
     mutable std::string checkedKey_; // the last one, since checking takes its time
     mutable bool isByItsHolder_ = false;
 

@@ -91,9 +91,9 @@ public:
     // The members that the signature covers.
     Json::Value signedRecord() const
     {
-        Json::Value record(Json::objectValue);
+        Json::Value record = otherForm_.isNull() ? Json::Value(Json::objectValue) : otherForm_;
         forEachField([&](auto const& field) {
-            if (field.kind == FieldKind::signedByUser)
+            if (field.kind == FieldKind::signedByUser && (otherForm_.isNull() || otherForm_.isMember(field.name)))
                 field.write(static_cast<T const&>(*this), record);
         });
         return record;
@@ -113,6 +113,8 @@ public:
                      (field.isReadBack() && in.isMember(field.name)))
                 field.read(loaded, in);
         });
+        if constexpr (isSigned<T>)
+            loaded.otherForm_ = loaded.signature.empty() || hasOwnMembers(record) ? Json::Value() : record;
         loaded.checkedKey_.clear();
         static_cast<T&>(*this) = std::move(loaded);
     }
@@ -127,7 +129,8 @@ public:
         if (makersKey.empty())
             return false;
         if (checkedKey_ != makersKey) {
-            isByItsHolder_ = isSignedWith(makersKey, signedRecord(), self.signature);
+            isByItsHolder_ = (T::mayHaveOlderSignature && !self.signature.starts_with(formatTag + "-")) ||
+                             isSignedWith(makersKey, signedRecord(), self.signature);
             checkedKey_ = makersKey;
         }
         return !isByItsHolder_;
@@ -147,6 +150,9 @@ public:
         else
             copyUpdate(listed);
     }
+
+    // Those of older clients can't be checked, and pass.
+    static constexpr bool mayHaveOlderSignature = true;
 
     // Whether this version is uploaded again when the service lists the other one.
     bool outlives(T const&) const { return false; }
@@ -187,6 +193,7 @@ public:
             ++revision;
         if constexpr (isSigned<T>)
             static_cast<T&>(*this).signature.clear();
+        otherForm_ = {};
         checkedKey_.clear();
     }
 
@@ -225,13 +232,7 @@ public:
         // Other versions of the client may know fewer members or more of them, but no others. What was never set is
         // null.
         Json::Value const& members = isSigned<T> ? member(answer, "record") : answer;
-        unsigned int expected = 0, found = 0;
-        forEachField([&](auto const& field) {
-            if (field.kind == (isSigned<T> ? FieldKind::signedByUser : FieldKind::sent)) {
-                ++expected;
-                found += members.isObject() && members.isMember(field.name) ? 1 : 0;
-            }
-        });
+        auto const [expected, found] = countMembers(members);
         return found != 0 && (found == expected || found == members.size());
     }
 
@@ -251,10 +252,28 @@ private:
             } -> std::same_as<int&>;
     };
 
+    // How many the class has, and how many of them are there.
+    static std::pair<unsigned int, unsigned int> countMembers(Json::Value const& members)
+    {
+        unsigned int expected = 0, found = 0;
+        forEachField([&](auto const& field) {
+            if (field.kind == (isSigned<T> ? FieldKind::signedByUser : FieldKind::sent)) {
+                ++expected;
+                found += members.isObject() && members.isMember(field.name) ? 1 : 0;
+            }
+        });
+        return {expected, found};
+    }
+
+    static bool hasOwnMembers(Json::Value const& record)
+    {
+        return countMembers(record) == std::pair(record.size(), record.size());
+    }
+
     bool isSameAs(T const& other) const
     {
         T const& self = static_cast<T const&>(*this);
-        bool isSame = true;
+        bool isSame = otherForm_ == other.otherForm_;
         forEachField([&](auto const& field) {
             if (!field.isOwn() && field.kind != FieldKind::note)
                 isSame = isSame && self.*field.member == other.*field.member;

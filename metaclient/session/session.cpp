@@ -12,7 +12,7 @@ namespace DaxelMeta {
 boost::shared_ptr<User> myUser = boost::make_shared<User>();
 boost::shared_ptr<PID> myPID = boost::make_shared<PID>();
 boost::shared_ptr<SID> mySID = boost::make_shared<SID>();
-boost::shared_ptr<Device> myDevice = boost::make_shared<Device>();
+boost::shared_ptr<Device> myDevice = emptyDevice();
 boost::shared_ptr<RecordList<Asset>> myAssets = boost::make_shared<RecordList<Asset>>();
 boost::shared_ptr<RecordList<AssetKey>> myKeys = boost::make_shared<RecordList<AssetKey>>();
 boost::shared_ptr<RecordList<AssetRequest>> myRequests = boost::make_shared<RecordList<AssetRequest>>();
@@ -25,14 +25,20 @@ std::set<std::string> serialNames;
 
 bool _passwordChanged = false;
 
+boost::shared_ptr<Device> emptyDevice()
+{
+    auto const device = boost::make_shared<Device>();
+    device->remoteDirty = false;
+    return device;
+}
+
 void mdClearAll()
 {
     accessToken.clear();
     mdClear(myPID);
     setAuthHeader();
     mdClear(mySID);
-    mdClear(myDevice);
-    myDevice->remoteDirty = false; // uploaded once the host has filled it in
+    myDevice = emptyDevice();
     mdClear(myAssets);
     mdClear(myKeys);
     mdClear(myRequests);
@@ -66,15 +72,20 @@ void countOwnChange()
     ++myUser->expectedEtag;
 }
 
-void fetchRequestedAsset(int id)
+void fetchRequestedAsset(AssetRequest const& request)
 {
+    int const id = request.assetid;
     try {
         auto const asset = boost::make_shared<Asset>();
         asset->id = id;
         logLine(4, "After posting asset request, fetching asset %d", id);
         asset->get();
         logLine(4, "Acquired asset %d", id);
-        myAssets->push_back(asset);
+        // It passes for one that the user has asked for, so the service must not put another in its place.
+        if (asset->urn != request.asset)
+            throw oddAnswer("HTTP Response is malformed");
+        if (!findRecord(myAssets, [&](Asset const& known) { return known.urn == asset->urn; }))
+            myAssets->push_back(asset);
 
         boost::shared_ptr<XPID> owner =
             findRecord(myXPIDs, [&](XPID const& xpid) { return xpid.id == asset->ownerid; });

@@ -39,6 +39,9 @@ void mdClear(boost::shared_ptr<T>& object)
     object = boost::make_shared<T>();
 }
 
+// Of this installation. It is uploaded once the host has filled it in.
+boost::shared_ptr<Device> emptyDevice();
+
 // Leaves the User, the features and the key pair to log-in and account creation, which replace them.
 void mdClearAll();
 
@@ -54,6 +57,6 @@ void generateSinfo(std::string const& password);
 void countOwnChange();
 
 // After asking for access: the asset's name and its owner are to be seen right away. Never fails.
-void fetchRequestedAsset(int id);
+void fetchRequestedAsset(AssetRequest const& request);
 
 } // namespace DaxelMeta

@@ -134,6 +134,19 @@ void trustRequestedAssets(URNMap<Asset> const& assets)
     }
 }
 
+// The service would refuse with every sync what is still to be uploaded for an asset that is gone. Requests stay, as
+// they may name one that is yet to be seen here.
+void setAsideUnsentOfLostAssets(URNMap<Asset> const& assets)
+{
+    auto const isLost = [&assets](auto const& record) { return record && !assets.contains(record->asset); };
+    std::erase_if(*myRights, isLost);
+    std::erase_if(*myFeatures, isLost);
+    // Files may have been encrypted with a key already. It waits, in case that the asset comes back.
+    for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys))
+        if (key->id == 0)
+            key->remoteDirty = !isLost(key);
+}
+
 void refreshLists()
 {
     URNMap<Asset> const known(myAssets, false);
@@ -158,6 +171,7 @@ void refreshLists()
     refreshForAssets(myFeatures);
     refreshList(myXPIDs);
     removeUnmarked(*myXPIDs);
+    setAsideUnsentOfLostAssets(assets);
 }
 
 // What the service has refused waits to be corrected.

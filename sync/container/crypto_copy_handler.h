@@ -14,7 +14,6 @@
 #include <boost/property_tree/ptree_fwd.hpp>
 
 #include <map>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -128,12 +127,11 @@ private:
     // here can have read it.
     bool isLocked(boost::filesystem::path const& container);
 
-    // Logs that a container can't be read, and only once while it stays like that: the engine tries again in every
-    // cycle.
-    void reportUnreadable(boost::filesystem::path const& container, std::string const& reason);
+    // Logs why a file isn't copied, and only once while it stays like that: the engine tries again in every cycle.
+    void reportFailure(boost::filesystem::path const& source, std::string const& reason);
 
     DiskRefusals refusals;
-    std::set<std::string> unreadable;
+    std::map<std::string, std::string> failures; // the reasons, by source
 };
 
 } // namespace Daxel

@@ -7,12 +7,23 @@
 
 #include <boost/filesystem/operations.hpp>
 
+#include <utility>
+
 namespace Daxel {
 
 bool CryptoSyncCopyHandler::copyFile(boost::filesystem::path source, boost::filesystem::path destination)
 {
     COPYHANDLER_DEBUG("copy\n\t %s \n\t -> %s", source.c_str(), destination.c_str());
-    return isInsideFolder(source.wstring()) ? copyEncrypt(source, destination) : copyDecrypt(source, destination);
+    try {
+        bool const isCopied =
+            isInsideFolder(source.wstring()) ? copyEncrypt(source, destination) : copyDecrypt(source, destination);
+        if (isCopied)
+            failures.erase(source.native());
+        return isCopied;
+    } catch (boost::system::system_error const& error) {
+        reportFailure(source, error.code().message());
+        throw;
+    }
 }
 
 bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
@@ -39,8 +50,8 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
         SecretString none;
         if (access.assets.empty() && cbRegistered)
             askForKey({}, none);
-        reportUnreadable(source,
-                         access.assets.empty() ? "It has no list of keys" : "There is no key " + access.assets.front());
+        reportFailure(source,
+                      access.assets.empty() ? "It has no list of keys" : "There is no key " + access.assets.front());
         return false;
     }
 
@@ -53,11 +64,10 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
     try {
         if (int const status = container.extract(file, access.password)) {
             throwRefusal(status, source);
-            reportUnreadable(source, "It is damaged, or " + access.assets.back() + " has another key here, status " +
-                                         std::to_string(status));
+            reportFailure(source, "It is damaged, or " + access.assets.back() + " has another key here, status " +
+                                      std::to_string(status));
             return false;
         }
-        unreadable.erase(source.native());
         return deliverCopy(file, sourceBefore, target, targetBefore);
     } catch (boost::system::system_error const& error) {
         refusals.note(job, error);
@@ -65,10 +75,10 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
     }
 }
 
-void CryptoSyncCopyHandler::reportUnreadable(boost::filesystem::path const& container, std::string const& reason)
+void CryptoSyncCopyHandler::reportFailure(boost::filesystem::path const& source, std::string const& reason)
 {
-    if (unreadable.insert(container.native()).second)
-        COPYHANDLER_ERROR("Could not decrypt %s: %s", container.c_str(), reason.c_str());
+    if (std::exchange(failures[source.native()], reason) != reason)
+        COPYHANDLER_ERROR("Could not copy %s: %s", source.c_str(), reason.c_str());
 }
 
 std::optional<timespec> CryptoSyncCopyHandler::savedAt(std::wstring const& container)

@@ -42,10 +42,11 @@ ItemVersion lastVersionOfItsSecond(boost::filesystem::path const& file)
     }
 }
 
-// Puts the source into the container. False when that can't be, or when it's gone by then: it would come back.
-bool packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
-                boost::filesystem::path const& container, std::string const& password, std::string const& assetEntry,
-                int compressFlag)
+// Puts the source into the container: 0, or the toolkit's status. That is fileNotFound for a source that is gone by
+// then: it would come back.
+int packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
+               boost::filesystem::path const& container, std::string const& password, std::string const& assetEntry,
+               int compressFlag)
 {
     for (bool isLastAttempt = false;; isLastAttempt = true) {
         // Made here, the container gets the mode of an ordinary new file.
@@ -54,15 +55,15 @@ bool packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore
         if (status != 0) {
             COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
             throwRefusal(status, source);
-            return false;
+            return status;
         }
         ItemVersion const sourceNow = ItemVersion::at(source.native());
         if (sourceNow.kind != ItemKind::file)
-            return false;
+            return ZuStatus::fileNotFound;
         // Saved meanwhile, the container may hold half of one text and half of the other, and would take the place of a
         // whole one. Only a file that never rests is better kept like that than not at all.
         if (isLastAttempt || sourceNow == sourceBefore)
-            return true;
+            return 0;
         sourceBefore = lastVersionOfItsSecond(source);
     }
 }
@@ -137,8 +138,10 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
     std::string const asset = assetOfFile(absolutePath(source.wstring()));
     COPYHANDLER_DEBUG("copyEncrypt() assetid = %s", asset.c_str());
     SecretString key, password;
-    if (asset.empty() || !findKey(asset, key))
+    if (asset.empty() || !findKey(asset, key)) {
+        reportFailure(source, asset.empty() ? "There is no key for its folder" : "There is no key " + asset);
         return false;
+    }
     genArchivePassword(password);
     std::string const wrapped = encryptArchivePassword(password, key);
     if (wrapped.empty())
@@ -153,8 +156,12 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
         source, sourceBefore, container, target, size / (compressFlag ? bestDeflation : 1), size + size / 1000 + 16384};
     refusals.foresee(job);
     try {
-        if (!packAtRest(source, sourceBefore, container, password, assetEntryOf(asset, wrapped), compressFlag))
+        if (int const status =
+                packAtRest(source, sourceBefore, container, password, assetEntryOf(asset, wrapped), compressFlag)) {
+            if (status != ZuStatus::fileNotFound)
+                reportFailure(source, "It can't be packed, status " + std::to_string(status));
             return false;
+        }
         if (targetBefore.kind == ItemKind::file && isLocked(target))
             return replaceLocked(container, sourceBefore, target, targetBefore, folder.path() / "locked");
         return deliverCopy(container, sourceBefore, target, targetBefore);

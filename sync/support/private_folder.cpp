@@ -1,10 +1,13 @@
 #include "support/private_folder.h"
 
+#include "support/disk_items.h"
+
 #include <boost/filesystem/operations.hpp>
 
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
+#include <string>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -40,6 +43,21 @@ bool isAbandoned(boost::filesystem::path const& folder)
     return isFree;
 }
 
+// The lock goes last. Whoever is killed before that has left a folder that is known as abandoned.
+void removeWithLock(boost::filesystem::path const& folder)
+{
+    try {
+        FolderListing items(folder.native(), false);
+        while (auto const item = items.next())
+            if (item->name != lockName)
+                unlinkat(items.descriptor(), std::string(item->name).c_str(), 0);
+    } catch (boost::filesystem::filesystem_error const&) {
+        return; // the next use of the name meets what is left, and says so
+    }
+    std::error_code ignored;
+    std::filesystem::remove_all(folder.native(), ignored);
+}
+
 } // namespace
 
 PrivateFolder::PrivateFolder(boost::filesystem::path folder) : folder_(std::move(folder))
@@ -50,8 +68,7 @@ PrivateFolder::PrivateFolder(boost::filesystem::path folder) : folder_(std::move
         boost::filesystem::create_directories(folder_.parent_path());
         isMade = make();
     } else if (!isMade && errno == EEXIST && isOwnFolder(folder_)) {
-        std::error_code error;
-        std::filesystem::remove_all(folder_.native(), error);
+        removeWithLock(folder_);
         isMade = make();
     }
     if (!isMade)
@@ -69,23 +86,16 @@ PrivateFolder::~PrivateFolder()
 {
     // Network disks keep what is open.
     close(lock_);
-    // Mostly nothing but the lock is left: what was made here has moved to its place.
-    unlink((folder_ / lockName).c_str());
-    if (rmdir(folder_.c_str()) == 0)
-        return;
-    std::error_code ignored; // the next use of the name meets what is left, and says so
-    std::filesystem::remove_all(folder_.native(), ignored);
+    removeWithLock(folder_);
 }
 
 void PrivateFolder::clearAbandoned(boost::filesystem::path const& tempFolder)
 {
     boost::system::error_code unreadable;
     boost::filesystem::directory_iterator folder(tempFolder, unreadable);
-    for (; folder != boost::filesystem::directory_iterator(); folder.increment(unreadable)) {
-        std::error_code ignored;
+    for (; folder != boost::filesystem::directory_iterator(); folder.increment(unreadable))
         if (isOwnFolder(*folder) && isAbandoned(*folder))
-            std::filesystem::remove_all(folder->path().native(), ignored);
-    }
+            removeWithLock(*folder);
 }
 
 } // namespace Daxel

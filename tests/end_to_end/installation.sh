@@ -11,7 +11,7 @@ cd "$prefix"
 mkdir state plain encrypted
 echo text > plain/file
 cc "$2/one_cycle.c" -o one_cycle $flags
-./one_cycle "$PWD/state" "$PWD/plain" "$PWD/encrypted" "a passphrase"
+ASSET_KEY="a passphrase" ./one_cycle "$PWD/state" "$PWD/plain" "$PWD/encrypted"
 [ -e encrypted/file.daxel ]
 c++ -std=c++20 "$2/pack_folder.cpp" -o pack_folder $flags
 printf 'secret\nsecret\n' | ./pack_folder plain archive.zip target

@@ -586,6 +586,29 @@ TEST_F(PairOfContainers, WhatAKilledProcessHasDecryptedGoesAtTheNextStart)
     EXPECT_TRUE(fs::exists(temp / "somebody's/file"));
 }
 
+TEST_F(ContainerTest, WhateverTheMomentNothingPlainStaysOfAKilledCopy)
+{
+    save(inside / "a", "secret");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    // Only the end of the data tells that they are damaged, and by then they are unpacked.
+    std::string container = readFile(outside / "a.daxel");
+    container[container.find("__DAXASSET_.json") - 40] ^= 1;
+    save(outside / "a.daxel", container);
+    bool isKilled = true;
+    for (int call = 1; isKilled; ++call) {
+        KilledProcess::dieAt(call);
+        try {
+            copy(outside / "a.daxel", inside / "b");
+        } catch (boost::system::system_error const&) {
+        }
+        isKilled = KilledProcess::isDead();
+        KilledProcess::dieAt(0);
+        PrivateFolder::clearAbandoned(boostPath(temp));
+        for (auto const& item : fs::recursive_directory_iterator(temp))
+            EXPECT_FALSE(item.is_regular_file()) << item.path() << " stays after call " << call;
+    }
+}
+
 // The copy waits until the file is at rest, and the engine has looked at it before.
 TEST_F(PairOfContainers, AFileCanBeDeletedAfterItWasSavedDuringItsCopy)
 {
@@ -674,23 +697,34 @@ TEST_F(PairOfContainers, AWrongKeyIsCorrected)
     EXPECT_FALSE(handler.savedAt((outside / "Team/ours.daxel").wstring()));
 }
 
-// On a second device that lacks the first one's key, the log is where people look.
-TEST_F(PairOfContainers, WhatNoKeyOpensIsReportedOnce)
+// On a second device that lacks the first one's key, the log is where people look. So they do when a disk is full.
+TEST_F(PairOfContainers, TheLogTellsOnceWhyAFileIsNotCopied)
 {
     Clock::sleep = [](auto) {};
     save(inside / "a", "text");
     ASSERT_TRUE(copy(inside / "a", outside / "a"));
     fs::remove(inside / "a");
     copies->clearAssets();
+    copies->setAssetKey("team", 1, "their key", L"Team");
+    copies->setCompressionFlag(0);
+    save(inside / "Team/large", std::string(100'000, 'x'));
+    save(inside / "Team/__DAXASSET_.json", "a name that containers need for themselves");
+    save(inside / "mine", "without a key");
     start();
     Log::init(boostPath(folder.path()));
-    for (int cycle = 0; cycle < 3; ++cycle)
-        pair.syncCycle();
+    {
+        FullDisk const full(50'000);
+        for (int cycle = 0; cycle < 3; ++cycle)
+            pair.syncCycle();
+    }
     log4cplus::Logger::getRoot().removeAllAppenders();
     std::string const log = readFile(folder / "syncpair.log");
-    std::size_t const line = log.find("There is no key me:1");
-    EXPECT_NE(line, log.npos) << log;
-    EXPECT_EQ(log.find("There is no key", line + 1), log.npos) << log;
+    for (char const* const reason : {"a.daxel: There is no key me:1", "mine: There is no key me:1",
+                                     "Team/large: File too large", "Team/__DAXASSET_.json: "}) {
+        std::size_t const line = log.find(reason);
+        EXPECT_NE(line, log.npos) << reason << " in\n" << log;
+        EXPECT_EQ(log.find(reason, line + 1), log.npos) << reason << " in\n" << log;
+    }
 }
 
 TEST_F(PairOfContainers, AMovedFileGetsTheKeyOfItsNewFolder)

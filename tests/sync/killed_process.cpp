@@ -92,7 +92,9 @@ int openFile(int folder, char const* path, int flags, mode_t mode)
 
 using namespace Daxel::KilledProcess;
 
-// The engine's code calls these, and so do the libraries that it uses, instead of those of the C library.
+// The engine's code calls these, and so do the libraries that it uses, instead of those of the C library. Hidden like
+// all other names here, they would be out of the reach of those libraries.
+#pragma GCC visibility push(default)
 extern "C" {
 
 #define OPEN_WITH_MODE(folder, path, flags)                                                                            \
@@ -216,3 +218,4 @@ int syncfs(int) noexcept
 }
 
 } // extern "C"
+#pragma GCC visibility pop

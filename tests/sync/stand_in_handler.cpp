@@ -45,9 +45,12 @@ bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem:
         return false;
 
     boost::filesystem::path const finished = target.parent_path() / ".daxel.stand-in.akf";
-    boost::filesystem::ofstream(finished, std::ios::binary)
-        << (liesIn(inside_, source.wstring()) ? containerOf(content, random_, sourceBefore.time.tv_sec)
+    boost::filesystem::ofstream out(finished, std::ios::binary);
+    out << (liesIn(inside_, source.wstring()) ? containerOf(content, random_, sourceBefore.time.tv_sec)
                                               : textIn(content));
+    out.close();
+    if (!out)
+        throw boost::system::system_error(boost::system::errc::make_error_code(boost::system::errc::io_error));
     bool const isDelivered = deliverCopy(finished, sourceBefore, target, targetBefore);
     boost::filesystem::remove(finished);
     if (afterCopy)

@@ -56,6 +56,20 @@ class Accounts(ServiceCase):
         [log_in] = [request["body"] for request in requests if request["method"] == "POST"]
         self.assertEqual(json.loads(log_in)["deviceId"], "laptop-1")
 
+    def test_know_a_device_that_was_described_before_the_first_log_in(self):
+        """And one that another account of the process had signed."""
+        self.account("owner")
+        self.account("second")
+        client = self.client()
+        client.run("device = getMyDevice(); device.urn = device.name = 'laptop-1'; device.changed()")
+        client.login(EMAIL, "owner")
+        client.serializeAll(True)
+        client.login("second@example.org", "second")
+        log_ins = [json.loads(request["body"]) for request in self.service.requests() if request["method"] == "POST"]
+        self.assertEqual([log_in.get("deviceId") for log_in in log_ins], ["laptop-1", "laptop-1"])
+        client.sync(False)
+        self.assertIn("POST device/", self.requests())
+
     def test_tell_other_devices_of_a_new_password(self):
         owner, other = self.account("owner"), self.client()
         other.login(EMAIL, "owner")

@@ -132,6 +132,17 @@ class LyingService(SharedFolder):
                 self.owner.run(function)
             self.assertEqual(self.owner.evaluate("getMyPID().pubkey"), own_key)
 
+    def test_answers_a_request_with_another_folder(self):
+        self.mallory.findOrAddAsset("Docs", "dropbox", "guest's own")
+        self.mallory.sync(False)
+        self.guest.askForAsset(self.owner.evaluate("getMyAssets()[0].asAKF()"))
+        request = json.loads(self.guest.evaluate("getMyRequests()[-1].toJSON(True)"))
+        request.update(id=2, assetid=self.mallory.evaluate("getMyAssets()[-1].id"))
+        self.service.prepare_answer(status=201, body=json.dumps(request), path="assetrequest/", carry_out=True)
+        self.guest.sync(False)
+        self.assertEqual(self.guest.evaluate("findOrAddAsset('Docs', 'dropbox', 'guest\\'s own').owner"),
+                         self.guest.evaluate("getMyPID().urn"))
+
     def test_passes_off_numbers(self):
         self.owner.sync(False)
         self.owner.run("del getMyXPIDs()[:]; getMyRequests()[0].participantid = 3")
@@ -244,8 +255,8 @@ class PlantedRecords(SharedFolder):
         owner = self.owner.evaluate("getMyPID().urn")
         guest = self.guest.evaluate("getMyPID().urn")
         known = self.mallory.evaluate("encryptSessionKey('known to mallory', key)", key=self.owner.getPubkey())
-        for sequence in (2, 2**31 - 1):
-            self.plant("AssetKey", participant=owner, keysequence=sequence, keymaterial=known)
+        for sequence, signature in ((2, ""), (3, "V1-older"), (2**31 - 1, "")):
+            self.plant("AssetKey", participant=owner, keysequence=sequence, keymaterial=known, signature=signature)
         self.plant("AssetKey", participant=guest, keysequence=1, keymaterial=known)
         self.plant("AssetRight", participant=owner, access="deny")
         self.plant("AssetRight", participant=guest, access="allow")

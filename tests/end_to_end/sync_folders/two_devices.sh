@@ -29,7 +29,8 @@ other_device() {
     (
         cd gone
         rmdir "$top/gone"
-        "$one_cycle" "$top/other/state" "$top/other/plain" "$top/encrypted" "$(cat "$top/state/daxsync/asset_key")"
+        ASSET_KEY=$(cat "$top/state/daxsync/asset_key") \
+            "$one_cycle" "$top/other/state" "$top/other/plain" "$top/encrypted"
     ) > /dev/null
 }
 
@@ -50,12 +51,28 @@ echo new > other/plain/Bücher/new
 rm other/plain/empty
 mv other/plain/Bücher/large other/plain/moved
 other_device
+too_long=$(printf 'x%.0s' {1..250}) # for a container's name
+echo long > "plain/$too_long"
 start
 until_true '[ -e plain/Bücher/new ] && [ ! -e plain/empty ] && [ -e plain/moved ]'
 echo later > plain/later
-until_true '[ -e encrypted/later.daxel ]'
+rm $'plain/a\\b "c" \xff'
+until_true '[ -e encrypted/later.daxel ] && grep -q "^Deleted a" log'
 stop
-diff -r -x .rid -x later plain other/plain || fail "the trees differ"
+[ "$(grep -c "^Could not copy $too_long" log)" = 1 ] || fail "a failure isn't told once"
+! grep -q "^Copy ~" log || fail "it asks for a key without need"
+diff -r -x .rid -x later -x "$too_long" -x 'a*' plain other/plain || fail "the trees differ"
+
+# What goes wrong at the start is told as it is, and no half key stays.
+lock=$(echo state/daxsync/pairs/plain-*/lock)
+rm "$lock"
+mkdir "$lock"
+! "$sync_folders" plain encrypted > log 2>&1 || fail "it ran without a lock"
+grep -q "Is a directory" log || fail "it doesn't tell why there is no lock"
+rmdir "$lock"
+(trap "" XFSZ; ulimit -f 0; XDG_STATE_HOME=$top/full "$sync_folders" elsewhere others 2>&1 || :) | cat > log
+grep -q "File too large" log || fail "it doesn't tell why there is no key"
+[ -z "$(ls full/daxsync)" ] || fail "a part of a key stays"
 
 # An unmounted disk deletes nothing.
 mv plain away
@@ -66,7 +83,9 @@ host=
 [ -e encrypted/moved.daxel ] && [ ! -e plain ] || fail "the containers went with the folder"
 mv away plain
 
-# A lost key comes back from the pair that uses it, and no other pair gets another one.
+# A lost key comes back from the pair that uses it, also when somebody has started afresh as he was told to. No other
+# pair gets another one.
+eval "$(grep ^rm log)"
 mv state/daxsync/asset_key lost
 ! "$sync_folders" elsewhere others > log 2>&1 || fail "it ran without the key"
 [ ! -e state/daxsync/asset_key ] || fail "it made another key"

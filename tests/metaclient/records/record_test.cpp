@@ -44,6 +44,29 @@ TEST_F(Records, ThatTheUserHasChangedAreNoLongerForeign)
     EXPECT_FALSE(right.isForeign());
 }
 
+// Some know more members, some fewer. Keys that the user has made with them have to stay usable.
+TEST_F(Records, OfOtherVersionsOfTheClientAreTheirMakersAsWell)
+{
+    myPID->pubkey = ownPublicKey();
+    for (std::string const record :
+         {R"({"access":"deny","asset":"docs","newer":[7],"owner":"me","participant":"guest","revision":1})",
+          R"({"access":"deny","asset":"docs","owner":"me","participant":"guest"})"}) {
+        Json::Value answer;
+        ASSERT_TRUE(parse(record, answer["record"]));
+        answer["signature"] = signText(record);
+        AssetRight right, restored, edited;
+        ASSERT_TRUE(right.update(answer) && restored.restore(right.toJSON(false)) && edited.update(answer));
+        EXPECT_FALSE(right.isForeign() || restored.isForeign()) << record;
+        edited.access = "allow";
+        EXPECT_TRUE(edited.isForeign()) << record;
+        edited.changed();
+        edited.toJSON(true);
+        EXPECT_EQ(edited.signedText,
+                  R"({"access":"allow","asset":"docs","owner":"me","participant":"guest","revision":)" +
+                      std::to_string(edited.revision) + "}");
+    }
+}
+
 // A signature says that the user made the record, and may give somebody access.
 TEST_F(Records, ThatCameUnsignedAreStoredUnsigned)
 {

@@ -91,6 +91,23 @@ TEST_F(SessionSync, BringsANewPasswordPastANameThatTheServiceRefuses)
     EXPECT_TRUE(login("owner@example.org", "new"));
 }
 
+// It doesn't know how often the other one has changed its mind.
+TEST_F(SessionSync, WithdrawsAccessThatAnotherDeviceHasGranted)
+{
+    auto const decide = [](char const* access, int revision) {
+        auto const right = boost::make_shared<AssetRight>();
+        right->asset = myAssets->front()->urn;
+        right->owner = right->participant = myPID->urn;
+        right->access = access;
+        right->revision = revision;
+        *myRights = {right};
+        sync(false);
+    };
+    decide("allow", 3);
+    decide("deny", 1);
+    EXPECT_EQ(AssetRight::queryAll()->front()->access, "deny");
+}
+
 // Neither a mistyped invitation nor an asset that another device has made meanwhile holds anything back.
 TEST_F(SessionSync, WithdrawsAccessWhateverHappensToOtherRecords)
 {
@@ -123,6 +140,32 @@ TEST_F(SessionSync, WithdrawsAccessWhateverHappensToOtherRecords)
     }
     myRequests->clear();
     sync(false);
+}
+
+TEST_F(SessionSync, ListsAnAssetOnceThatIsAskedForAgain)
+{
+    askForAsset(myAssets->front()->urn);
+    sync(false);
+    EXPECT_THAT(*myAssets, testing::SizeIs(1));
+}
+
+// The other device has encrypted files with it since.
+TEST_F(SessionSync, GivesUpANewKeyForTheOneThatAnotherDeviceHasUploadedFirst)
+{
+    Dataset otherDevice;
+    otherDevice.freeze();
+    login("owner@example.org", "old");
+    sync(true);
+    std::string const text = decryptSessionKey(issueAssetKey(myAssets->front())->keymaterial);
+    sync(false);
+    Dataset().freeze();
+    otherDevice.use();
+    issueAssetKey(myAssets->front());
+    sync(false);
+    for (auto const& keys : {myKeys, AssetKey::queryAll()}) {
+        ASSERT_THAT(*keys, testing::SizeIs(2));
+        EXPECT_EQ(decryptSessionKey(keys->back()->keymaterial), text);
+    }
 }
 
 // An installation that knows nothing of the one before finds its device at the service.
@@ -227,6 +270,22 @@ TEST_F(SessionSync, UploadsWhatWasMadeAgainElsewhere)
     EXPECT_THROW(sync(true), DaxelException);
     sync(false);
     EXPECT_EQ(Asset::queryAll()->back()->name, "Papers");
+}
+
+TEST_F(SessionSync, SendsNothingMoreForAnAssetThatIsDeletedElsewhere)
+{
+    boost::shared_ptr<Asset> const asset = findOrAddAsset("Docs", "dropbox", "c1");
+    sync(false);
+    Asset(*asset).del();
+    issueAssetKey(asset);
+    auto const right = boost::make_shared<AssetRight>();
+    right->asset = asset->urn;
+    myRights->push_back(right);
+    EXPECT_THROW(sync(true), DaxelException);
+    sync(false);
+    EXPECT_THAT(*myRights, testing::IsEmpty());
+    // Files may have been encrypted with the key already.
+    EXPECT_THAT(*myKeys, testing::SizeIs(2));
 }
 
 TEST_F(SessionSync, KeepsAssetsOfItsKindsOnly)
