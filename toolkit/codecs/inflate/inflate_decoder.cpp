@@ -340,6 +340,11 @@ void InflateDecoder::decodeCommonSymbols()
 
     in.fill();
     CodeEntry entry = codes_.literalTable.findShort(in.bits);
+#ifdef __x86_64__
+    // The processor foresees branches by their place in a line of 64 bytes. Left to the linker, that place would change
+    // the speed by up to a twentieth; from here they lie best, as bench/inflate.cpp shows.
+    asm(".p2align 6\n.skip 40, 0x90");
+#endif
     do {
         std::uint64_t code = in.bits;
         in.drop(entry.word);
