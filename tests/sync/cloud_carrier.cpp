@@ -202,6 +202,11 @@ bool CloudCarrier::isBringing(std::string const& name) const
     return std::ranges::any_of(downloads_, [&](Download const& download) { return download.name == name; });
 }
 
+bool CloudCarrier::isBringingInto(std::string const& folder) const
+{
+    return std::ranges::any_of(downloads_, [&](Download const& download) { return download.name.starts_with(folder); });
+}
+
 bool CloudCarrier::hasChanged(int laptop, std::string const& name) const
 {
     return contentOf(trees_[laptop], name) != contentOf(known_, name);

@@ -34,6 +34,7 @@ public:
     void changeDate();
 
     bool isBringing(std::string const& name) const;
+    bool isBringingInto(std::string const& folder) const;
     // Whether both have ever changed a file.
     bool hasKeptBoth() const { return hasKeptBoth_; }
 

@@ -1,7 +1,7 @@
 #include "random_host.h"
 
 #include "killed_process.h"
-#include "support/disk_items.h"
+#include "support/clock.h"
 
 #include <boost/system/system_error.hpp>
 #include <log4cplus/logger.h>
@@ -21,15 +21,20 @@ RandomHost::RandomHost(fs::path const& folder, RandomContainers& containers, Sur
     containers_.duringCopy = [this](boost::filesystem::path const& source) {
         ++copies_;
         surroundings_.note("copying " + source.native().substr(folder_.native().size()));
-        ItemVersion const before = ItemVersion::at(source.native());
+        original_ = source.native();
+        copied_ = ItemVersion::at(original_);
         interrupt();
-        hasCopiedOneOfTwo_ |= ItemVersion::at(source.native()) != before;
+        hasCopiedOneOfTwo_ |= ItemVersion::at(original_) != copied_;
         int const fate = isQuiet ? 0 : surroundings_.random(20);
         if (fate == 1)
             throw boost::system::system_error(boost::system::errc::make_error_code(boost::system::errc::io_error));
         return fate != 2;
     };
-    containers_.afterCopy = [this] { interrupt(); };
+    containers_.afterCopy = [this] {
+        interrupt();
+        // The engine has looked at it before it was saved, and can't look again.
+        hasCopiedOneOfTwo_ |= copied_.time.tv_sec >= Clock::now() - 2 && !ItemVersion::at(original_);
+    };
 }
 
 RandomHost::~RandomHost()

@@ -4,6 +4,7 @@
 
 #include "open_pair.h"
 #include "random_containers.h"
+#include "support/disk_items.h"
 
 #include <filesystem>
 #include <functional>
@@ -65,6 +66,8 @@ private:
     std::unique_ptr<OpenPair> pair_;
     int cycles_ = 0;
     int copies_ = 0;
+    std::string original_; // of the last copy
+    ItemVersion copied_;
     bool hasCopiedOneOfTwo_ = false;
 };
 

@@ -305,8 +305,9 @@ bool RandomLaptops::isSettled(World const& world, int laptop, std::string const&
 bool RandomLaptops::isOurs(World const& world, int laptop, std::string const& name) const
 {
     auto const hand = lastHand_.find(name);
-    return isSettled(world, laptop, name) ||
-           (hand != lastHand_.end() && hand->second == laptop && !contested_.contains(withoutSlash(name)));
+    std::string const file = withoutSlash(name);
+    return isSettled(world, laptop, name) || (hand != lastHand_.end() && hand->second == laptop &&
+                                              !contested_.contains(file) && !client_.isBringingInto(file + '/'));
 }
 
 bool RandomLaptops::mayChange(World const& world, int laptop, std::string const& name) const
