@@ -1,11 +1,13 @@
 // What the random runs have found.
 
+#include "killed_process.h"
 #include "synced_folders.h"
 
 #include <boost/system/system_error.hpp>
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <fcntl.h>
 #include <fstream>
 #include <sys/stat.h>
@@ -870,6 +872,36 @@ TEST_F(RareMoments, ACopyThatNobodyHasWrittenDownIsRenamedToAndFro)
     cycle();
     cycle();
     EXPECT_EQ(plain("a"), "from another device");
+}
+
+// The lists know that text under that name, and miss the container that has moved away from it.
+TEST_F(RareMoments, AnOldTextComesBackToANameThatAFolderIsAboutToTake)
+{
+    bool isKilled = true, hasComeBack = false;
+    for (int call = 1; isKilled; ++call) {
+        std::string const name = "file " + std::to_string(call);
+        savePlain(name, name);
+        cycle();
+        saveContainer(name + "/b", "from another device");
+        KilledProcess::dieAt(call);
+        try {
+            cycle();
+        } catch (std::exception const&) {
+        }
+        isKilled = KilledProcess::isDead();
+        KilledProcess::dieAt(0);
+        if (!fs::exists(inside / name)) {
+            hasComeBack = true;
+            savePlain(name, name);
+            start();
+            cycle();
+            cycle();
+            auto const texts = plainTree();
+            EXPECT_EQ(std::ranges::count(texts, name, &std::pair<std::string const, std::string>::second), 2) << call;
+        }
+        start();
+    }
+    EXPECT_TRUE(hasComeBack);
 }
 
 } // namespace
