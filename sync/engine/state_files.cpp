@@ -6,14 +6,13 @@
 
 #include "engine/state_files.h"
 
-#include "engine/content_hashes.h"
 #include "engine/copy_origin.h"
 #include "engine/engine_log.h"
+#include "engine/interrupted_run.h"
 #include "engine/pair_parts.h"
 #include "engine/recorded_files.h"
 #include "engine/replacement.h"
 #include "engine/root_folders.h"
-#include "engine/step_journal.h"
 #include "support/clock.h"
 #include "support/path_relations.h"
 #include "support/process_exit.h"
@@ -25,7 +24,6 @@
 #include <array>
 #include <deque>
 #include <fcntl.h>
-#include <limits>
 #include <unistd.h>
 #include <unordered_set>
 #include <utility>
@@ -40,126 +38,6 @@ void refreshRenameIds(Tree& source)
     for (auto& [path, entry] : source.states)
         if (entry.isFolder() && source.setFolderRenameId(path))
             entry.hash = L'+' + source.getFolderRenameId(path);
-}
-
-// Whether the very file is there that the list knows. Each container is another one, but a plain file may have made
-// room for another, which has got its old text since.
-bool isStillThere(Tree const& tree, std::wstring const& path, ItemVersion const& now)
-{
-    auto const state = tree.states.find(path);
-    if (state == tree.states.end())
-        return false;
-    return tree.isEncrypted ? hashOfFile(nativeFromWide(path)) == state->second.hash
-                            : isUntouched(now, state->second.seen);
-}
-
-// For a step that was noted, and then nothing more: only the disk can tell.
-bool wasTaken(StepJournal::Step const& step, bool isFolder, Tree const& tree)
-{
-    ItemVersion const now = ItemVersion::at(step.from);
-    if (!now || isFolder)
-        return !now;
-    // Else the name was free, and somebody has used it anew.
-    return !isStillThere(tree, step.from, now) && (step.to.empty() || ItemVersion::at(step.to));
-}
-
-void replaySteps(PairParts& pair)
-{
-    for (StepJournal::Step const& step : StepJournal::read(pair.stateFiles.steps())) {
-        std::wstring const &from = step.from, &to = step.to;
-        Tree& tree = pair.treeOf(from);
-        Tree& other = tree.isEncrypted ? pair.source : pair.dest;
-        if (!liesIn(tree.folder, from)) // the pair has had another folder
-            continue;
-        auto const counterpart = [&](std::wstring const& path, bool isFolder) {
-            return other.counterpartOf(tree, path, isFolder);
-        };
-        // One list may know of the step already: the run can have ended between the writing of the two.
-        auto const isRecorded = [&](bool isFolder) {
-            return tree.records(from, isFolder) || other.records(counterpart(from, isFolder), isFolder);
-        };
-        bool const isFolder = isRecorded(true);
-        if (!isFolder && !isRecorded(false))
-            continue;
-        if (!step.isCertain && !wasTaken(step, isFolder, tree))
-            continue;
-        // Recorded under a new name that isn't there, an item would count as deleted, and its text would go from the
-        // other tree, too.
-        if (liesIn(tree.folder, to) && (step.isCertain || ItemVersion::at(to))) {
-            tree.updateStateListByParent(from, to, isFolder);
-            other.updateStateListByParent(counterpart(from, isFolder), counterpart(to, isFolder), isFolder);
-        } else { // deleted, or a full disk has cut the new name
-            tree.delState(from, isFolder);
-            other.delState(counterpart(from, isFolder), isFolder);
-        }
-        pair.dirty = true;
-    }
-}
-
-bool isMovedBy(StepJournal::Step const& step, std::wstring const& path)
-{
-    return liesIn(step.from, path) || (!step.to.empty() && liesIn(step.to, path));
-}
-
-// A copy that no list knew yet can have been renamed by another run, which was ended as well.
-std::wstring followRenames(Tree const& to, Tree const& from, std::wstring copy,
-                           std::vector<StepJournal::Step> const& steps)
-{
-    for (StepJournal::Step const& step : steps) {
-        std::wstring original = from.counterpartOf(to, copy, false);
-        if (ItemVersion::at(copy) || ItemVersion::at(original))
-            break;
-        if (step.to.empty())
-            continue;
-        if (liesIn(step.from, copy))
-            copy.replace(0, step.from.size(), step.to);
-        else if (liesIn(step.from, original))
-            copy = to.counterpartOf(from, original.replace(0, step.from.size(), step.to), false);
-    }
-    return copy;
-}
-
-void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& copy,
-                     std::optional<std::uint32_t> const& checkSum)
-{
-    ItemVersion const now = ItemVersion::at(copy);
-    CopyOrigin const original(from, from.counterpartOf(to, copy, false), *pair.copyHandler);
-    ItemVersion const& there = original.version();
-    bool const areFiles = (!now || now.kind == ItemKind::file) && (!there || there.kind == ItemKind::file);
-    if (!areFiles || isStillThere(to, copy, now))
-        return;
-    pair.dirty = true;
-    if (now && there && original.hasTextOf(copy, *pair.copyHandler)) {
-        from.states[original.path()] = original.stateEntry();
-        to.setState(copy, original, *pair.copyHandler);
-    } else if (now && checkSum && checkSum == checkSumOfText(copy, *pair.copyHandler)) {
-        // Still what it was made as: the user has only gone on with the original, or deleted it.
-        to.states[copy] = CopyOrigin(to, copy, *pair.copyHandler).stateEntry();
-        from.states[original.path()] = {};
-    } else if (there) {
-        // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place, or
-        // it was moved away and makes room for a new file. Dates of two clocks can't tell, so both are kept.
-        to.states[copy] = {.time = std::numeric_limits<std::time_t>::max()};
-        from.states[original.path()] = {};
-    }
-}
-
-// The lists don't know what the last run copied before it was ended.
-void recordNotedCopies(PairParts& pair)
-{
-    std::vector<StepJournal::Step> const steps = StepJournal::read(pair.stateFiles.steps());
-    for (auto const& [noted, checkSum] : StepJournal::readCopies(pair.stateFiles.steps())) {
-        Tree& to = pair.treeOf(noted);
-        Tree& from = to.isEncrypted ? pair.source : pair.dest;
-        if (!liesIn(to.folder, noted)) // the pair has had another folder
-            continue;
-        std::wstring const copy = followRenames(to, from, noted, steps), original = from.counterpartOf(to, copy, false);
-        // What has been moved to and fro may be alone because the other one is on its way.
-        bool const mayBeOnItsWay = std::ranges::any_of(
-            steps, [&](auto const& step) { return isMovedBy(step, copy) || isMovedBy(step, original); });
-        if (!mayBeOnItsWay || ItemVersion::at(original))
-            recordNotedCopy(pair, from, to, copy, checkSum);
-    }
 }
 
 // What only one state list knows, neither knows.
