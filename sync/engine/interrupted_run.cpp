@@ -10,6 +10,9 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
+#include <span>
+#include <utility>
 #include <vector>
 
 namespace Daxel {
@@ -21,7 +24,7 @@ namespace {
 bool isStillThere(Tree const& tree, std::wstring const& path, ItemVersion const& now)
 {
     auto const state = tree.states.find(path);
-    if (state == tree.states.end())
+    if (!now || state == tree.states.end())
         return false;
     return tree.isEncrypted ? hashOfFile(nativeFromWide(path)) == state->second.hash
                             : isUntouched(now, state->second.seen);
@@ -42,15 +45,13 @@ bool isMovedBy(StepJournal::Step const& step, std::wstring const& path)
     return liesIn(step.from, path) || (!step.to.empty() && liesIn(step.to, path));
 }
 
-// A copy that no list knew yet can have been renamed by another run, which was ended as well.
+// A copy that no list knew yet can have been renamed later on, and its name may have been used anew since.
 std::wstring followRenames(Tree const& to, Tree const& from, std::wstring copy,
-                           std::vector<StepJournal::Step> const& steps)
+                           std::span<StepJournal::Step const> laterSteps)
 {
-    for (StepJournal::Step const& step : steps) {
+    for (StepJournal::Step const& step : laterSteps) {
         std::wstring original = from.counterpartOf(to, copy, false);
-        if (ItemVersion::at(copy) || ItemVersion::at(original))
-            break;
-        if (step.to.empty())
+        if (step.to.empty() || (!step.isCertain && ItemVersion::at(step.from)))
             continue;
         if (liesIn(step.from, copy))
             copy.replace(0, step.from.size(), step.to);
@@ -89,10 +90,10 @@ void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& 
 
 void replaySteps(PairParts& pair)
 {
-    for (StepJournal::Step const& step : StepJournal::read(pair.stateFiles.steps())) {
+    for (StepJournal::Step const& step : StepJournal::read(pair.stateFiles.steps()).steps) {
         std::wstring const &from = step.from, &to = step.to;
         Tree& tree = pair.treeOf(from);
-        Tree& other = tree.isEncrypted ? pair.source : pair.dest;
+        Tree& other = pair.otherThan(tree);
         if (!liesIn(tree.folder, from)) // the pair has had another folder
             continue;
         auto const counterpart = [&](std::wstring const& path, bool isFolder) {
@@ -122,13 +123,17 @@ void replaySteps(PairParts& pair)
 
 void recordNotedCopies(PairParts& pair)
 {
-    std::vector<StepJournal::Step> const steps = StepJournal::read(pair.stateFiles.steps());
-    for (auto const& [noted, checkSum] : StepJournal::readCopies(pair.stateFiles.steps())) {
-        Tree& to = pair.treeOf(noted);
-        Tree& from = to.isEncrypted ? pair.source : pair.dest;
-        if (!liesIn(to.folder, noted)) // the pair has had another folder
-            continue;
-        std::wstring const copy = followRenames(to, from, noted, steps), original = from.counterpartOf(to, copy, false);
+    auto const [steps, notes] = StepJournal::read(pair.stateFiles.steps());
+    std::map<std::wstring, std::optional<std::uint32_t>> copies; // by their names of today; the last note counts
+    for (auto const& [path, checkSum, stepsBefore] : notes) {
+        Tree const& to = pair.treeOf(path);
+        if (liesIn(to.folder, path)) // else the pair has had another folder
+            copies[followRenames(to, pair.otherThan(to), path, std::span(steps).subspan(stepsBefore))] = checkSum;
+    }
+    for (auto const& [copy, checkSum] : copies) {
+        Tree& to = pair.treeOf(copy);
+        Tree& from = pair.otherThan(to);
+        std::wstring const original = from.counterpartOf(to, copy, false);
         // What has been moved to and fro may be alone because the other one is on its way.
         bool const mayBeOnItsWay = std::ranges::any_of(
             steps, [&](auto const& step) { return isMovedBy(step, copy) || isMovedBy(step, original); });

@@ -29,6 +29,7 @@ struct PairParts {
     std::array<Tree const*, 2> trees() const { return {&source, &dest}; }
     // Where the path lies; the encrypted tree for one that lies in neither.
     Tree& treeOf(std::wstring const& path);
+    Tree& otherThan(Tree const& tree) { return tree.isEncrypted ? source : dest; }
 
     std::unique_ptr<ISyncCopyHandler> copyHandler;
     boost::filesystem::path tempFolder;

@@ -57,35 +57,28 @@ void StepJournal::noteCopy(std::wstring const& copy, std::optional<std::uint32_t
     note(wideFromNative(copyMark) + text + inOneLine(copy) + L'\n');
 }
 
-StepJournal::Copies StepJournal::readCopies(boost::filesystem::path const& file)
+StepJournal::Notes StepJournal::read(boost::filesystem::path const& file)
 {
-    Copies copies;
-    boost::filesystem::ifstream lines(file, std::ios::binary);
-    for (std::string line; std::getline(lines, line);)
-        if (line.starts_with(copyMark)) {
-            std::uint32_t checkSum = 0;
-            auto const [path, error] =
-                std::from_chars(line.data() + copyMark.size(), line.data() + line.size(), checkSum);
-            copies[wideFromNative({path, line.data() + line.size()})] =
-                error == std::errc() ? std::optional(checkSum) : std::nullopt;
-        }
-    return copies;
-}
-
-std::vector<StepJournal::Step> StepJournal::read(boost::filesystem::path const& file)
-{
-    std::vector<Step> steps;
+    Notes notes;
+    auto& [steps, copies] = notes;
     boost::filesystem::ifstream lines(file, std::ios::binary);
     for (std::string line; std::getline(lines, line);) {
         std::size_t const tab = std::min(line.find('\t'), line.size());
-        if (line.starts_with('/'))
+        if (line.starts_with(copyMark)) {
+            std::uint32_t checkSum = 0;
+            char const* const end = line.data() + line.size();
+            auto const [path, error] = std::from_chars(line.data() + copyMark.size(), end, checkSum);
+            copies.push_back({wideFromNative({path, end}),
+                              error == std::errc() ? std::optional(checkSum) : std::nullopt, steps.size()});
+        } else if (line.starts_with('/')) {
             steps.push_back({wideFromNative(line.substr(0, tab)), wideFromNative(line.substr(tab).erase(0, 1)), false});
-        else if (!steps.empty() && line == "done")
+        } else if (!steps.empty() && line == "done") {
             steps.back().isCertain = true;
-        else if (!steps.empty() && !line.starts_with(copyMark))
+        } else if (!steps.empty()) {
             steps.pop_back();
+        }
     }
-    return steps;
+    return notes;
 }
 
 void StepJournal::note(std::wstring const& line) const

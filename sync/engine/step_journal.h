@@ -8,8 +8,8 @@
 
 #include <boost/filesystem/path.hpp>
 
+#include <cstddef>
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -36,12 +36,18 @@ public:
         bool isCertain;        // else the end came in the middle, and only the disk can tell
     };
 
-    // The check sums that were noted last, by paths.
-    using Copies = std::map<std::wstring, std::optional<std::uint32_t>>;
+    struct Copy {
+        std::wstring path;
+        std::optional<std::uint32_t> checkSum;
+        std::size_t stepsBefore;
+    };
 
-    // Without the steps that failed.
-    static std::vector<Step> read(boost::filesystem::path const& file);
-    static Copies readCopies(boost::filesystem::path const& file);
+    struct Notes {
+        std::vector<Step> steps; // without those that failed
+        std::vector<Copy> copies;
+    };
+
+    static Notes read(boost::filesystem::path const& file);
 
 private:
     void note(std::wstring const& line) const;

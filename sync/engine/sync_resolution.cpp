@@ -3,7 +3,6 @@
 #include "engine/pair_parts.h"
 #include "engine/recorded_files.h"
 #include "engine/root_folders.h"
-#include "engine/step_journal.h"
 #include "support/clock.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
@@ -288,15 +287,12 @@ private:
     void giveOwnName(std::wstring const& key)
     {
         std::wstring const newKey = key + conflictSuffix();
-        // Should the engine be ended in between, whatever has the old name then is news to both.
-        StepJournal const journal(pair_.stateFiles.steps());
-        journal.noteDeletion(tree1_.pathFor(key, false));
-        journal.noteOutcome(true);
         for (Tree* const tree : {&tree1_, &tree2_}) {
             std::wstring const file = tree->pathFor(key, false), renamed = tree->pathFor(newKey, false);
             if (ItemVersion::at(file).kind != ItemKind::file)
                 continue;
-            moveWithoutReplacing(file, renamed);
+            if (!pair_.renameHandler(file, renamed))
+                return;
             tree->updateStateListByParent(file, renamed, false);
         }
     }
