@@ -904,5 +904,57 @@ TEST_F(RareMoments, AnOldTextComesBackToANameThatAFolderIsAboutToTake)
     EXPECT_TRUE(hasComeBack);
 }
 
+// The lists know an older text under that name, and nobody has seen the user move the new one away.
+TEST_F(RareMoments, ANewFileWhereAKnownOneWasCopiedAnewAndMovedAwayBeforeTheEnd)
+{
+    saveContainer("a", "first");
+    cycle();
+    ++now;
+    saveContainer("a", "second");
+    setTime(outside / "a.daxel", now + 300);
+    handler->afterCopy = [&] {
+        fs::rename(inside / "a", inside / "b");
+        throw Killed();
+    };
+    EXPECT_THROW(cycle(), Killed);
+    fs::remove(state / "Daxel_sync_state_seen.txt");
+    start();
+    savePlain("a", "from the user");
+    cycle();
+    cycle();
+    expectTexts({"second", "from the user"});
+}
+
+// No list knows it by its new name, and the other device's clock is ahead.
+TEST_F(RareMoments, AFileThatHadToMakeRoomIsSavedOverAfterTheEngineWasKilled)
+{
+    savePlain("a", "known");
+    cycle();
+    for (std::string const name : {"a", "b"}) {
+        saveContainer(name, "from another device");
+        setTime(outside / (name + ".daxel"), now + 300);
+        fs::create_directory(outside / name);
+    }
+    saveContainer("c", "last");
+    handler->afterCopy = [this] {
+        if (plain("c"))
+            throw Killed();
+    };
+    EXPECT_THROW(cycle(), Killed);
+    std::vector<std::string> madeRoom;
+    for (auto const& [name, text] : plainTree())
+        if (name.ends_with(".daxel_conflict"))
+            madeRoom.push_back(name);
+    ASSERT_EQ(madeRoom.size(), 2);
+    for (std::string const& name : madeRoom)
+        savePlain(name, "from the user, " + name);
+    start();
+    cycle();
+    cycle();
+    for (auto const& tree : {plainTree(), encryptedTree()})
+        for (std::string const& name : madeRoom)
+            EXPECT_THAT(tree, testing::Contains(testing::Pair(testing::_, "from the user, " + name)));
+}
+
 } // namespace
 } // namespace Daxel
