@@ -19,6 +19,9 @@ namespace Daxel {
 
 namespace {
 
+// For a file whose text may be any. No date makes it older or newer than another one.
+StateEntry const uncertain{.time = std::numeric_limits<std::time_t>::max()};
+
 // Whether the very file is there that the list knows. Each container is another one, but a plain file may have made
 // room for another, which has got its old text since.
 bool isStillThere(Tree const& tree, std::wstring const& path, ItemVersion const& now)
@@ -81,7 +84,7 @@ void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& 
     } else if (there) {
         // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place, or
         // it was moved away and makes room for a new file. Dates of two clocks can't tell, so both are kept.
-        to.states[copy] = {.time = std::numeric_limits<std::time_t>::max()};
+        to.states[copy] = uncertain;
         from.states[original.path()] = {};
     }
 }
@@ -113,6 +116,9 @@ void replaySteps(PairParts& pair)
         if (liesIn(tree.folder, to) && (step.isCertain || ItemVersion::at(to))) {
             tree.updateStateListByParent(from, to, isFolder);
             other.updateStateListByParent(counterpart(from, isFolder), counterpart(to, isFolder), isFolder);
+            // A folder that took the old name first has taken the plain file's entry over.
+            if (!isFolder && tree.records(to, false))
+                other.states.try_emplace(counterpart(to, false), uncertain);
         } else { // deleted, or a full disk has cut the new name
             tree.delState(from, isFolder);
             other.delState(counterpart(from, isFolder), isFolder);

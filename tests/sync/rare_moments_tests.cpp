@@ -956,5 +956,25 @@ TEST_F(RareMoments, AFileThatHadToMakeRoomIsSavedOverAfterTheEngineWasKilled)
             EXPECT_THAT(tree, testing::Contains(testing::Pair(testing::_, "from the user, " + name)));
 }
 
+// The user has seen what he replaces, but the other device's clock is ahead.
+TEST_F(RareMoments, AFolderTakesTheNameOfARenamedFileBeforeTheEngineIsKilled)
+{
+    saveContainer("a", "from another device");
+    setTime(outside / "a.daxel", now + 300);
+    savePlain("folder/other", "text");
+    cycle();
+    fs::rename(inside / "a", inside / "b");
+    fs::rename(inside / "folder", inside / "a");
+    savePlain("c", "new");
+    handler->afterCopy = [] { throw Killed(); };
+    EXPECT_THROW(cycle(), Killed);
+    savePlain("b", "from the user");
+    start();
+    cycle();
+    cycle();
+    EXPECT_EQ(plain("b"), "from the user");
+    EXPECT_EQ(container("b"), "from the user");
+}
+
 } // namespace
 } // namespace Daxel
