@@ -150,9 +150,14 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
         touch(to, target, origin.time());
     from.states[source] = origin.stateEntry();
     to.setState(target, origin, *copyHandler);
-    // A plain file can be saved during the copy and then get its old text back. The container holds the one between.
-    StateEntry const& copy = to.states[target];
-    if (!from.isEncrypted && copy.hash.empty() && origin.isSavedSince())
+    StateEntry& copy = to.states[target];
+    if (!copy.hash.empty() || !origin.isSavedSince())
+        return;
+    // Both have changed since. A plain file can have got its old text back, and the container holds the one between.
+    // And nobody knows which container's text the user has saved over.
+    if (from.isEncrypted)
+        copy = StateEntry::uncertain();
+    else
         from.states[source] = {.time = copy.seen.time.tv_sec};
 }
 

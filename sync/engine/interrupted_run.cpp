@@ -9,7 +9,6 @@
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <algorithm>
-#include <limits>
 #include <map>
 #include <span>
 #include <utility>
@@ -18,9 +17,6 @@
 namespace Daxel {
 
 namespace {
-
-// For a file whose text may be any. No date makes it older or newer than another one.
-StateEntry const uncertain{.time = std::numeric_limits<std::time_t>::max()};
 
 // Whether the very file is there that the list knows. Each container is another one, but a plain file may have made
 // room for another, which has got its old text since.
@@ -84,7 +80,7 @@ void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& 
     } else if (there) {
         // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place, or
         // it was moved away and makes room for a new file. Dates of two clocks can't tell, so both are kept.
-        to.states[copy] = uncertain;
+        to.states[copy] = StateEntry::uncertain();
         from.states[original.path()] = {};
     }
 }
@@ -118,7 +114,7 @@ void replaySteps(PairParts& pair)
             other.updateStateListByParent(counterpart(from, isFolder), counterpart(to, isFolder), isFolder);
             // A folder that took the old name first has taken the plain file's entry over.
             if (!isFolder && tree.records(to, false))
-                other.states.try_emplace(counterpart(to, false), uncertain);
+                other.states.try_emplace(counterpart(to, false), StateEntry::uncertain());
         } else { // deleted, or a full disk has cut the new name
             tree.delState(from, isFolder);
             other.delState(counterpart(from, isFolder), isFolder);

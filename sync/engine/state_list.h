@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <ctime>
+#include <limits>
 #include <map>
 #include <optional>
 #include <string>
@@ -21,6 +22,9 @@ struct StateEntry {
     // The CRC-32 of the whole text, which a container holds: the hash covers only the beginning of a large one, and a
     // container tells nothing else about its text.
     std::optional<std::uint32_t> checkSum{};
+
+    // For a file whose text may be any: no date makes it older or newer than another one.
+    static StateEntry uncertain() { return {.time = std::numeric_limits<std::time_t>::max()}; }
 
     // Folders' hashes begin with "+", files' never do.
     bool isFolder() const { return hash.starts_with(L'+'); }
