@@ -67,7 +67,8 @@ void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& 
     CopyOrigin const original(from, from.counterpartOf(to, copy, false), *pair.copyHandler);
     ItemVersion const& there = original.version();
     bool const areFiles = (!now || now.kind == ItemKind::file) && (!there || there.kind == ItemKind::file);
-    if (!areFiles || isStillThere(to, copy, now))
+    bool const isOld = isStillThere(to, copy, now) && from.records(original.path(), false);
+    if (!areFiles || isOld)
         return;
     pair.dirty = true;
     if (now && there && original.hasTextOf(copy, *pair.copyHandler)) {
@@ -102,7 +103,9 @@ void replaySteps(PairParts& pair)
         auto const isRecorded = [&](bool isFolder) {
             return tree.records(from, isFolder) || other.records(counterpart(from, isFolder), isFolder);
         };
-        bool const isFolder = isRecorded(true);
+        // A file may have made room for a folder that is recorded under its name.
+        bool const isFile = from.ends_with(containerExtension) || ItemVersion::at(to).kind == ItemKind::file;
+        bool const isFolder = !isFile && isRecorded(true);
         if (!isFolder && !isRecorded(false))
             continue;
         if (!step.isCertain && !wasTaken(step, isFolder, tree))
