@@ -115,9 +115,12 @@ void replaySteps(PairParts& pair)
         if (liesIn(tree.folder, to) && (step.isCertain || ItemVersion::at(to))) {
             tree.updateStateListByParent(from, to, isFolder);
             other.updateStateListByParent(counterpart(from, isFolder), counterpart(to, isFolder), isFolder);
-            // A folder that took the old name first has taken the plain file's entry over.
-            if (!isFolder && tree.records(to, false))
-                other.states.try_emplace(counterpart(to, false), StateEntry::uncertain());
+            // A folder that has the old name may have taken the plain file's entry over.
+            if (std::wstring const otherTo = counterpart(to, false);
+                !isFolder && (tree.records(to, false) || other.records(otherTo, false))) {
+                tree.states.try_emplace(to, StateEntry::uncertain());
+                other.states.try_emplace(otherTo, StateEntry::uncertain());
+            }
         } else { // deleted, or a full disk has cut the new name
             tree.delState(from, isFolder);
             other.delState(counterpart(from, isFolder), isFolder);

@@ -976,5 +976,62 @@ TEST_F(RareMoments, AFolderTakesTheNameOfARenamedFileBeforeTheEngineIsKilled)
     EXPECT_EQ(container("b"), "from the user");
 }
 
+// Nobody knows which of the two the user has seen, and the other device's clock is ahead.
+TEST_F(RareMoments, AContainerIsReplacedDuringItsCopyAndTheCopyIsSavedOver)
+{
+    saveContainer("a", "first");
+    handler->readsLate = true;
+    handler->duringCopy = [this](boost::filesystem::path const&) {
+        saveContainer("a", "second");
+        setTime(outside / "a.daxel", now + 300);
+        return true;
+    };
+    handler->afterCopy = [this] { savePlain("a", "from the user"); };
+    cycle();
+    handler->duringCopy = {};
+    handler->afterCopy = {};
+    cycle();
+    cycle();
+    expectTexts({"second", "from the user"});
+}
+
+// The end came between the writing of the two.
+TEST_F(RareMoments, ASaveOverAFileWhoseCopyOnlyOneListKnows)
+{
+    savePlain("other", "text");
+    cycle();
+    savePlain("a", "first");
+    setTime(inside / "a", now + 300);
+    fs::path const list = state / "Daxel_sync_state_0.txt";
+    std::string const before = readFile(list);
+    cycle();
+    writeFile(list, before);
+    writeFile(state / "Daxel_sync_state_steps.txt", "copy " + (outside / "a.daxel").native() + '\n');
+    savePlain("a", "from the user");
+    start();
+    cycle();
+    cycle();
+    EXPECT_EQ(plain("a"), "from the user");
+}
+
+// One of the lists knows that folder already.
+TEST_F(RareMoments, AFileMakesRoomForAFolderBeforeTheEnd)
+{
+    savePlain("a", "first");
+    setTime(inside / "a", now + 300);
+    cycle();
+    fs::rename(outside / "a.daxel", outside / "b.daxel");
+    fs::remove(inside / "a");
+    savePlain("b", "from the user");
+    writeFile(state / "Daxel_sync_state_0.txt", (inside / "a").native() + "\t1\t+1\n");
+    std::ofstream(state / "Daxel_sync_state_steps.txt")
+        << (inside / "a").native() << '\t' << (inside / "b").native() << "\ndone\n"
+        << (outside / "a.daxel").native() << '\t' << (outside / "b.daxel").native() << "\ndone\n";
+    start();
+    cycle();
+    cycle();
+    EXPECT_EQ(plain("b"), "from the user");
+}
+
 } // namespace
 } // namespace Daxel
