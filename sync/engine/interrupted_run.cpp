@@ -86,6 +86,18 @@ void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& 
     }
 }
 
+void recordRename(Tree& tree, Tree& other, StepJournal::Step const& step, bool isFolder)
+{
+    std::wstring const otherTo = other.counterpartOf(tree, step.to, isFolder);
+    tree.updateStateListByParent(step.from, step.to, isFolder);
+    other.updateStateListByParent(other.counterpartOf(tree, step.from, isFolder), otherTo, isFolder);
+    // A folder that has the old name may have taken the plain file's entry over.
+    if (!isFolder && (tree.records(step.to, false) || other.records(otherTo, false))) {
+        tree.states.try_emplace(step.to, StateEntry::uncertain());
+        other.states.try_emplace(otherTo, StateEntry::uncertain());
+    }
+}
+
 } // namespace
 
 void replaySteps(PairParts& pair)
@@ -113,14 +125,7 @@ void replaySteps(PairParts& pair)
         // Recorded under a new name that isn't there, an item would count as deleted, and its text would go from the
         // other tree, too.
         if (liesIn(tree.folder, to) && (step.isCertain || ItemVersion::at(to))) {
-            tree.updateStateListByParent(from, to, isFolder);
-            other.updateStateListByParent(counterpart(from, isFolder), counterpart(to, isFolder), isFolder);
-            // A folder that has the old name may have taken the plain file's entry over.
-            if (std::wstring const otherTo = counterpart(to, false);
-                !isFolder && (tree.records(to, false) || other.records(otherTo, false))) {
-                tree.states.try_emplace(to, StateEntry::uncertain());
-                other.states.try_emplace(otherTo, StateEntry::uncertain());
-            }
+            recordRename(tree, other, step, isFolder);
         } else { // deleted, or a full disk has cut the new name
             tree.delState(from, isFolder);
             other.delState(counterpart(from, isFolder), isFolder);
