@@ -331,17 +331,20 @@ bool RandomLaptops::mayUse(World const& world, int laptop, std::string const& na
     return mayChange(world, laptop, file) && mayChange(world, laptop, file + '/');
 }
 
-// Whether a file would get the text that it has, or had when the engine last carried it over. Nobody could tell it from
+// Whether a file would get the text that it has, or had when an engine last carried it over. Nobody could tell it from
 // one that was left as it is.
 bool RandomLaptops::wouldBringBack(World const& world, int laptop, std::string const& from, std::string const& to) const
 {
     bool isAnyKnown = false;
     forEachIn(world.plain[laptop], from, [&](auto const& item) {
         std::string const name = to + item.first.substr(from.size());
-        auto const plain = world.plain[laptop].find(name), container = world.containers[laptop].find(name);
-        isAnyKnown |= !isFolder(name) && ((plain != world.plain[laptop].end() && plain->second == item.second) ||
-                                          (container != world.containers[laptop].end() &&
-                                           containers_[laptop]->unpack(container->second) == item.second));
+        if (isFolder(name))
+            return;
+        auto const plain = world.plain[laptop].find(name);
+        isAnyKnown |= plain != world.plain[laptop].end() && plain->second == item.second;
+        for (ItemTree const& containers : world.containers)
+            if (auto const container = containers.find(name); container != containers.end())
+                isAnyKnown |= containers_[laptop]->unpack(container->second) == item.second;
     });
     return isAnyKnown;
 }
