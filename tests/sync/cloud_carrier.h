@@ -33,6 +33,8 @@ public:
     // Gives some container a new date and leaves its text alone.
     void changeDate();
 
+    // What both folders held when they last agreed on it.
+    ItemTree const& known() const { return known_; }
     bool isBringing(std::string const& name) const;
     bool isBringingInto(std::string const& folder) const;
     // Whether both have ever changed a file.

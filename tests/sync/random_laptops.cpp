@@ -331,8 +331,8 @@ bool RandomLaptops::mayUse(World const& world, int laptop, std::string const& na
     return mayChange(world, laptop, file) && mayChange(world, laptop, file + '/');
 }
 
-// Whether a file would get the text that it has, or had when an engine last carried it over. Nobody could tell it from
-// one that was left as it is.
+// Whether a file would get the text that it has, or had when the engine or the client last carried it over. Nobody
+// could tell it from one that was left as it is.
 bool RandomLaptops::wouldBringBack(World const& world, int laptop, std::string const& from, std::string const& to) const
 {
     bool isAnyKnown = false;
@@ -342,8 +342,8 @@ bool RandomLaptops::wouldBringBack(World const& world, int laptop, std::string c
             return;
         auto const plain = world.plain[laptop].find(name);
         isAnyKnown |= plain != world.plain[laptop].end() && plain->second == item.second;
-        for (ItemTree const& containers : world.containers)
-            if (auto const container = containers.find(name); container != containers.end())
+        for (ItemTree const* const containers : {&world.containers[laptop], &client_.known()})
+            if (auto const container = containers->find(name); container != containers->end())
                 isAnyKnown |= containers_[laptop]->unpack(container->second) == item.second;
     });
     return isAnyKnown;
