@@ -16,8 +16,9 @@ namespace {
 std::wstring hashOf(Tree const& tree, std::wstring const& path, ItemVersion const& now,
                     std::optional<std::uint32_t>& checkSum)
 {
-    return !tree.isEncrypted && now.kind == ItemKind::file ? hashOfFile(nativeFromWide(path), &checkSum)
-                                                           : tree.generateFileHash(path, now);
+    return now.kind == ItemKind::file && !path.ends_with(containerExtension)
+               ? hashOfFile(nativeFromWide(path), &checkSum)
+               : tree.generateFileHash(path, now);
 }
 
 } // namespace
@@ -31,8 +32,8 @@ CopyOrigin::CopyOrigin(Tree const& tree, std::wstring const& path, ISyncCopyHand
     : path_(path), began_(Clock::now()), version_(ItemVersion::at(path)), hash_(hashOf(tree, path, version_, checkSum_))
 {
     // Now: a cloud client can replace or remove it right after the copy.
-    if (version_.kind == ItemKind::file && tree.isEncrypted)
-        checkSum_ = checkSumOfText(path, handler);
+    if (version_.kind == ItemKind::file && path.ends_with(containerExtension))
+        checkSum_ = handler.checkSumOf(path);
 }
 
 bool CopyOrigin::isSavedSince() const
