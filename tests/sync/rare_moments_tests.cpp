@@ -22,6 +22,12 @@ protected:
     // Thrown where the engine's process ends.
     struct Killed {};
 
+    // A cycle in which the engine's process ends right after the first copy.
+    void endAfterCopy()
+    {
+        handler->afterCopy = [] { throw Killed(); };
+        EXPECT_THROW(cycle(), Killed);
+    }
     // One whose plain tree was scanned by hand.
     void endScannedCycle()
     {
@@ -472,8 +478,7 @@ TEST_F(RareMoments, ASaveOfAFileWhoseCopyNobodyHasWrittenDown)
     cycle();
     ++now;
     savePlain("a", "newer");
-    handler->afterCopy = [] { throw Killed(); };
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     ++now;
     savePlain("a", "newest");
     start();
@@ -491,8 +496,7 @@ TEST_F(RareMoments, AContainerInPlaceOfOneThatNobodyHasWrittenDown)
     fs::rename(outside / "a.daxel", outside / "a.part");
     savePlain("a", "from the user");
     setTime(inside / "a", now + 10);
-    handler->afterCopy = [] { throw Killed(); };
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     fs::rename(outside / "a.part", outside / "a.daxel");
     start();
     cycle();
@@ -618,8 +622,7 @@ TEST_F(RareMoments, ACopyThatNobodyHasWrittenDownIsRenamedAndSavedOver)
     cycle();
     saveContainer("a", "from another device");
     setTime(outside / "a.daxel", now + 300);
-    handler->afterCopy = [] { throw Killed(); };
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     start();
     handler->afterCopy = [] { throw Killed(); };
     fs::rename(inside / "a", inside / "b");
@@ -659,8 +662,7 @@ TEST_F(RareMoments, AnOldTextTakesThePlaceOfACopiedOneThatNobodyHasWrittenDown)
         return true;
     };
     handler->readsLate = true;
-    handler->afterCopy = [] { throw Killed(); };
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     fs::rename(inside / "b", inside / "a");
     start();
     cycle();
@@ -676,8 +678,7 @@ TEST_F(RareMoments, AFileIsMadeAnewWhereACopyVanishedBeforeTheEnd)
     cycle();
     saveContainer("a", "from another device");
     setTime(outside / "a.daxel", now + 300);
-    handler->afterCopy = [] { throw Killed(); };
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     fs::remove(inside / "a");
     start();
     pair->scanSrcChanges();
@@ -789,8 +790,7 @@ TEST_F(RareMoments, ACopyOfTheOldTextTakesThePlaceOfOneThatNobodyHasWrittenDown)
         savePlain("a", "second");
         return true;
     };
-    handler->afterCopy = [] { throw Killed(); };
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     fs::rename(inside / "b", inside / "a");
     start();
     cycle();
@@ -821,8 +821,7 @@ TEST_F(RareMoments, TheOriginalOfACopyThatNobodyHasWrittenDownIsDeletedAndMadeAn
     cycle();
     savePlain("a", "first");
     setTime(inside / "a", now + 300);
-    handler->afterCopy = [] { throw Killed(); };
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     fs::remove(inside / "a");
     start();
     savePlain("a", "second");
@@ -839,8 +838,7 @@ TEST_F(RareMoments, AnOldTextComesBackAfterTheEngineWasKilled)
     ++now;
     fs::remove(outside / "deleted.daxel");
     saveContainer("replaced", "new");
-    handler->afterCopy = [] { throw Killed(); };
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     // The end came before anybody noted that this was done.
     std::ofstream(state / "Daxel_sync_state_steps.txt", std::ios::app) << (inside / "deleted").native() << '\n';
     fs::rename(inside / "copy 1", inside / "deleted");
@@ -859,8 +857,7 @@ TEST_F(RareMoments, ACopyThatNobodyHasWrittenDownIsRenamedToAndFro)
     savePlain("other", "text");
     cycle();
     saveContainer("a", "from another device");
-    handler->afterCopy = [] { throw Killed(); };
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     start();
     handler->afterCopy = [] { throw Killed(); };
     fs::rename(inside / "a", inside / "b");
@@ -966,8 +963,7 @@ TEST_F(RareMoments, AFolderTakesTheNameOfARenamedFileBeforeTheEngineIsKilled)
     fs::rename(inside / "a", inside / "b");
     fs::rename(inside / "folder", inside / "a");
     savePlain("c", "new");
-    handler->afterCopy = [] { throw Killed(); };
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     savePlain("b", "from the user");
     start();
     cycle();
