@@ -39,7 +39,8 @@ CopyOrigin::CopyOrigin(Tree const& tree, std::wstring const& path, ISyncCopyHand
 bool CopyOrigin::isSavedSince() const
 {
     ItemVersion const now = ItemVersion::at(path_);
-    return now && now != version_;
+    // Not by the date alone: a file that was saved can have got its old text back, and the old date with it.
+    return now && !isUntouched(now, version_);
 }
 
 StateEntry CopyOrigin::stateEntry() const

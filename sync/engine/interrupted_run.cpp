@@ -30,13 +30,31 @@ bool isStillThere(Tree const& tree, std::wstring const& path, ItemVersion const&
 }
 
 // For a step that was noted, and then nothing more: only the disk can tell.
-bool wasTaken(StepJournal::Step const& step, bool isFolder, Tree const& tree)
+bool wasTaken(StepJournal::Step const& step, Tree const& tree)
 {
     ItemVersion const now = ItemVersion::at(step.from);
-    if (!now || isFolder)
+    if (!now || !tree.records(step.from, false))
         return !now;
     // Else the name was free, and somebody has used it anew.
     return !isStillThere(tree, step.from, now) && (step.to.empty() || ItemVersion::at(step.to));
+}
+
+StepJournal::Notes readNotes(PairParts& pair)
+{
+    StateFiles const& files = pair.stateFiles;
+    StepJournal::Notes notes = StepJournal::read(files.steps(), checkSumOfLists(files.list(false), files.list(true)));
+    if (notes.steps.empty() || notes.steps.back().isCertain)
+        return notes;
+    // After the steps of this run, the disk couldn't tell any more.
+    StepJournal::Step& last = notes.steps.back();
+    bool const isDone = wasTaken(last, pair.treeOf(last.from));
+    if (isDone && !last.to.empty() && !ItemVersion::at(last.to))
+        return notes;
+    StepJournal(files.steps()).noteOutcome(isDone);
+    last.isCertain = true;
+    if (!isDone)
+        notes.steps.pop_back();
+    return notes;
 }
 
 bool isMovedBy(StepJournal::Step const& step, std::wstring const& path)
@@ -102,7 +120,7 @@ void recordRename(Tree& tree, Tree& other, StepJournal::Step const& step, bool i
 
 void replaySteps(PairParts& pair)
 {
-    for (StepJournal::Step const& step : StepJournal::read(pair.stateFiles.steps()).steps) {
+    for (StepJournal::Step const& step : readNotes(pair).steps) {
         std::wstring const &from = step.from, &to = step.to;
         Tree& tree = pair.treeOf(from);
         Tree& other = pair.otherThan(tree);
@@ -120,7 +138,7 @@ void replaySteps(PairParts& pair)
         bool const isFolder = !isFile && isRecorded(true);
         if (!isFolder && !isRecorded(false))
             continue;
-        if (!step.isCertain && !wasTaken(step, isFolder, tree))
+        if (!step.isCertain && !wasTaken(step, tree))
             continue;
         // Recorded under a new name that isn't there, an item would count as deleted, and its text would go from the
         // other tree, too.
@@ -136,7 +154,7 @@ void replaySteps(PairParts& pair)
 
 void recordNotedCopies(PairParts& pair)
 {
-    auto const [steps, notes] = StepJournal::read(pair.stateFiles.steps());
+    auto const [steps, notes] = readNotes(pair);
     std::map<std::wstring, std::optional<std::uint32_t>> copies; // by their names of today; the last note counts
     for (auto const& [path, checkSum, stepsBefore] : notes) {
         Tree const& to = pair.treeOf(path);

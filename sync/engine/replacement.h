@@ -25,6 +25,7 @@ public:
     static void finishInterrupted(boost::filesystem::path const& first, boost::filesystem::path const& second);
 
     std::ostream& stream() { return stream_; }
+    boost::filesystem::path const& beside() const { return beside_; }
     void finish();
     // Whether the target will change by it.
     bool isNew() const;

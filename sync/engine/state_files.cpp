@@ -6,6 +6,7 @@
 
 #include "engine/state_files.h"
 
+#include "engine/content_hashes.h"
 #include "engine/copy_origin.h"
 #include "engine/engine_log.h"
 #include "engine/interrupted_run.h"
@@ -13,6 +14,7 @@
 #include "engine/recorded_files.h"
 #include "engine/replacement.h"
 #include "engine/root_folders.h"
+#include "engine/step_journal.h"
 #include "support/clock.h"
 #include "support/path_relations.h"
 #include "support/process_exit.h"
@@ -132,6 +134,12 @@ void saveDiskOf(std::wstring const& folder)
 
 } // namespace
 
+std::uint64_t checkSumOfLists(boost::filesystem::path const& source, boost::filesystem::path const& dest)
+{
+    std::uint64_t const high = checkSumOfFile(source.native()).value_or(0);
+    return high << 32 | checkSumOfFile(dest.native()).value_or(0);
+}
+
 bool isStateMissing(PairParts const& pair)
 {
     auto const isEmptyFolder = [](std::wstring const& folder) {
@@ -210,6 +218,7 @@ void writeStateLists(PairParts& pair)
     std::array const replacements{&rootsFile, &sourceList, &destList};
     seen.finish();
     std::ranges::for_each(replacements, &Replacement::finish);
+    StepJournal(files.steps()).noteLists(checkSumOfLists(sourceList.beside(), destList.beside()));
     // What was seen goes first. Each line holds for the old lists, too, and no list is ever without it.
     if (seen.isNew())
         seen.putInPlace();

@@ -4,6 +4,8 @@
 
 #include <boost/filesystem/path.hpp>
 
+#include <cstdint>
+
 namespace Daxel {
 
 struct PairParts;
@@ -32,6 +34,8 @@ private:
     boost::filesystem::path folder_;
 };
 
+// Tells two state lists from others, by what they hold.
+std::uint64_t checkSumOfLists(boost::filesystem::path const& source, boost::filesystem::path const& dest);
 bool isStateMissing(PairParts const& pair);
 void loadStateFromDisk(PairParts& pair);
 // Compares the trees instead: what is alike on both sides is known from then on.

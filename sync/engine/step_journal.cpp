@@ -21,7 +21,7 @@ std::wstring inOneLine(std::wstring path)
     return path;
 }
 
-constexpr std::string_view copyMark = "copy ";
+constexpr std::string_view copyMark = "copy ", listsMark = "lists ";
 
 } // namespace
 
@@ -57,8 +57,14 @@ void StepJournal::noteCopy(std::wstring const& copy, std::optional<std::uint32_t
     note(wideFromNative(copyMark) + text + inOneLine(copy) + L'\n');
 }
 
-StepJournal::Notes StepJournal::read(boost::filesystem::path const& file)
+void StepJournal::noteLists(std::uint64_t checkSum) const
 {
+    note(wideFromNative(listsMark) + std::to_wstring(checkSum) + L'\n');
+}
+
+StepJournal::Notes StepJournal::read(boost::filesystem::path const& file, std::uint64_t lists)
+{
+    std::string const end = std::string(listsMark) + std::to_string(lists);
     Notes notes;
     auto& [steps, copies] = notes;
     boost::filesystem::ifstream lines(file, std::ios::binary);
@@ -70,6 +76,9 @@ StepJournal::Notes StepJournal::read(boost::filesystem::path const& file)
             auto const [path, error] = std::from_chars(line.data() + copyMark.size(), end, checkSum);
             copies.push_back({wideFromNative({path, end}),
                               error == std::errc() ? std::optional(checkSum) : std::nullopt, steps.size()});
+        } else if (line.starts_with(listsMark)) {
+            if (line == end)
+                notes = {};
         } else if (line.starts_with('/')) {
             steps.push_back({wideFromNative(line.substr(0, tab)), wideFromNative(line.substr(tab).erase(0, 1)), false});
         } else if (!steps.empty() && line == "done") {

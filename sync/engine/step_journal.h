@@ -30,6 +30,8 @@ public:
     void noteOutcome(bool isDone) const;
     // Before the copy. What came of it can be seen, best when the text's check sum is known.
     void noteCopy(std::wstring const& copy, std::optional<std::uint32_t> const& checkSum) const;
+    // Before these lists are put in place. If the run is ended before it can delete the journal, they know all of it.
+    void noteLists(std::uint64_t checkSum) const;
 
     struct Step {
         std::wstring from, to; // nothing when it was deleted
@@ -47,7 +49,8 @@ public:
         std::vector<Copy> copies;
     };
 
-    static Notes read(boost::filesystem::path const& file);
+    // What the lists of that check sum don't know.
+    static Notes read(boost::filesystem::path const& file, std::uint64_t lists);
 
 private:
     void note(std::wstring const& line) const;

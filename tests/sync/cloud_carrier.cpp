@@ -169,14 +169,16 @@ void CloudCarrier::goOn(Download& download)
 {
     auto const& [to, name, content, time, replaced, isComplete] = download;
     fs::path const part = partOf(download);
-    if (!isComplete) {
+    // A folder that was deleted where the file comes from mustn't come back for it.
+    bool const isWanted = parentOf(name).empty() || trees_[!to].contains(parentOf(name));
+    if (isWanted && !isComplete) {
         // Cut off at first, and whole when it is waiting for its name.
         download.isComplete = surroundings_.random(2) == 0;
         makeFolder(to, parentOf(name));
         writeFile(part, download.isComplete ? content : content.substr(0, content.size() / 2));
         return;
     }
-    if (fs::exists(part) && contentOf(trees_[to], name) == replaced) {
+    if (isWanted && fs::exists(part) && contentOf(trees_[to], name) == replaced) {
         surroundings_.note("client delivers " + pathOf(to, name).native());
         setTime(part, {datesByArrival ? surroundings_.now(to) : time, 0});
         fs::rename(part, pathOf(to, name));

@@ -708,10 +708,12 @@ TEST_F(RareMoments, AnotherTextOfTheSameSecondWhenTheEndComesBetweenTwoNotes)
 // The container holds the text between, under the date of the old one.
 TEST_F(RareMoments, AFileIsSavedDuringItsCopyAndGetsItsOldTextBack)
 {
-    for (std::string const name : {"whole seconds", "fractions"}) {
+    for (std::string const name : {"whole seconds", "fractions", "old date"}) {
+        timespec const oldDate{now - 1, 500};
         auto const saveFirst = [&] {
             savePlain(name, "first, " + name);
-            timespec const time{now - 1, name == "fractions" ? 500 : 0}, times[] = {time, time};
+            timespec const time = name == "old date" ? oldDate : timespec{now - 1, name == "fractions" ? 500 : 0};
+            timespec const times[] = {time, time};
             utimensat(AT_FDCWD, (inside / name).c_str(), times, 0);
         };
         saveFirst();
@@ -728,7 +730,8 @@ TEST_F(RareMoments, AFileIsSavedDuringItsCopyAndGetsItsOldTextBack)
         cycle();
         EXPECT_EQ(plain(name), "first, " + name);
     }
-    expectTexts({"first, whole seconds", "second, whole seconds", "first, fractions", "second, fractions"});
+    expectTexts({"first, whole seconds", "second, whole seconds", "first, fractions", "second, fractions",
+                 "first, old date", "second, old date"});
 }
 
 // The plain file of that name is another version, which nobody has replaced.
@@ -1027,6 +1030,46 @@ TEST_F(RareMoments, AFileMakesRoomForAFolderBeforeTheEnd)
     cycle();
     cycle();
     EXPECT_EQ(plain("b"), "from the user");
+}
+
+// The lists know all of it, but the journal is still there, and speaks of a folder that had the file's name before.
+TEST_F(RareMoments, TheEndComesRightAfterTheListsWereWritten)
+{
+    saveContainer("a", "from another device");
+    setTime(outside / "a.daxel", now + 300);
+    fs::create_directory(inside / "b");
+    cycle();
+    fs::remove_all(inside / "b");
+    fs::rename(inside / "a", inside / "b");
+    std::string journal;
+    KilledProcess::whenDiskIsSaved = [&] { journal = readFile(state / "Daxel_sync_state_steps.txt"); };
+    cycle();
+    KilledProcess::whenDiskIsSaved = [] {};
+    writeFile(state / "Daxel_sync_state_steps.txt", journal);
+    savePlain("b", "from the user");
+    start();
+    cycle();
+    cycle();
+    EXPECT_EQ(plain("b"), "from the user");
+}
+
+// The first one came before a renaming, and by the second the disk looks as if that had been done.
+TEST_F(RareMoments, TwoEndsInARow)
+{
+    saveContainer("a", "from another device");
+    setTime(outside / "a.daxel", now + 300);
+    cycle();
+    writeFile(state / "Daxel_sync_state_steps.txt",
+              (outside / "a.daxel").native() + '\t' + (outside / "b.daxel").native() + '\n');
+    start();
+    fs::rename(inside / "a", inside / "c");
+    savePlain("b", "new");
+    endAfterCopy();
+    savePlain("c", "from the user");
+    start();
+    cycle();
+    cycle();
+    EXPECT_EQ(plain("c"), "from the user");
 }
 
 } // namespace
