@@ -40,7 +40,8 @@ bool isAsRecorded(std::wstring const& path, ItemVersion const& now, StateEntry c
     if (entry.hash.empty())
         return false;
     std::time_t const time = now.time.tv_sec;
-    if (entry.seen ? isUntouched(now, entry.seen) : time == entry.time)
+    bool const doesTimeTell = !entry.seen && entry.hasOnlyTime;
+    if (entry.seen ? isUntouched(now, entry.seen) : doesTimeTell && time == entry.time)
         return true;
     if (entry.seen && now.size != entry.seen.size)
         return false;
@@ -53,7 +54,7 @@ bool isAsRecorded(std::wstring const& path, ItemVersion const& now, StateEntry c
         return checkSumOfFile(file) == entry.checkSum;
     // Notes of an older run know nothing but the time, and disks round that down. Beside a date that lies ahead,
     // whatever is saved today looks old.
-    return !entry.seen && time < entry.time && entry.time <= Clock::now() + 1;
+    return doesTimeTell && time < entry.time && entry.time <= Clock::now() + 1;
 }
 
 bool isSameTime(timespec const& a, timespec const& b)

@@ -115,12 +115,10 @@ void readSeen(PairParts& pair)
             readSeenLine(line, tree->states);
     if (!isWhole)
         return;
-    // The rest has changed since the lists were written, and another text may have the same whole second. One less is
-    // nobody's time, so the text will be read.
+    // The rest has changed since the lists were written.
     for (Tree* const tree : pair.trees())
         for (auto& [path, entry] : tree->states)
-            if (!entry.isFolder() && !entry.seen)
-                --entry.time;
+            entry.hasOnlyTime = false;
 }
 
 void saveDiskOf(std::wstring const& folder)

@@ -65,7 +65,7 @@ void readStateLine(std::string_view line, std::wstring_view folder, StateList& l
     // The folder itself may have been given as "../plain".
     bool const leadsOut = (path + L'/').find(L"/../", folder.size()) != path.npos;
     if (time && liesIn(folder, path) && path.size() > folder.size() && !leadsOut)
-        list[std::move(path)] = {.time = *time, .hash = wideFromNative(fields[2])};
+        list[std::move(path)] = {.time = *time, .hash = wideFromNative(fields[2]), .hasOnlyTime = true};
 }
 
 std::string stateLine(std::wstring_view path, StateEntry const& entry)

@@ -19,6 +19,9 @@ struct StateEntry {
     std::wstring hash{};  // of the content; empty when nobody knows which text had that time
     // What the disk said when this was known to be the file's text; none when nobody has looked since.
     ItemVersion seen{};
+    // Notes of an older run know nothing but the time. All others have the text read when nobody has looked: another
+    // one can have got the same whole second since.
+    bool hasOnlyTime = false;
     // The CRC-32 of the whole text, which a container holds: the hash covers only the beginning of a large one, and a
     // container tells nothing else about its text.
     std::optional<std::uint32_t> checkSum{};

@@ -2,8 +2,10 @@
 #include "support/clock.h"
 #include "synced_folders.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 
 namespace Daxel {
 namespace {
@@ -110,13 +112,15 @@ TEST_F(Deletions, SpareAFileThatIsSavedWhileTheyAreNoted)
     ++now;
     std::string const journal = parts().stateFiles.steps().native();
     mkfifo(journal.c_str(), 0600);
+    int reader = -1;
     std::thread user([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         savePlain("a", "new");
-        readFile(journal);
+        reader = open(journal.c_str(), O_RDONLY);
     });
     carryOver();
     user.join();
+    ::close(reader);
     EXPECT_EQ(plain("a"), "new");
 }
 

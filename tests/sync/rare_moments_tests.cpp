@@ -692,17 +692,19 @@ TEST_F(RareMoments, AFileIsMadeAnewWhereACopyVanishedBeforeTheEnd)
 }
 
 // What the disk said was written down, and the lists no more.
-TEST_F(RareMoments, AnotherTextOfTheSameSecondWhenTheEndComesBetweenTwoNotes)
+TEST_F(RareMoments, AnotherTextWhenTheEndComesBetweenTwoNotes)
 {
-    savePlain("a", "first");
-    cycle();
-    std::time_t const time = ItemVersion::at((inside / "a").native()).time.tv_sec;
-    writeFile(state / "Daxel_sync_state_seen.txt", "whole\n");
-    saveContainer("a", "second");
-    setTime(outside / "a.daxel", time);
-    start();
-    cycle();
-    expectAgreement({{"a", "second"}});
+    for (int const age : {0, 1}) {
+        savePlain("a", "first");
+        cycle();
+        std::time_t const time = ItemVersion::at((inside / "a").native()).time.tv_sec;
+        writeFile(state / "Daxel_sync_state_seen.txt", "whole\n");
+        saveContainer("a", "second");
+        setTime(outside / "a.daxel", time - age);
+        start();
+        cycle();
+        expectAgreement({{"a", "second"}});
+    }
 }
 
 // The container holds the text between, under the date of the old one.
