@@ -158,8 +158,10 @@ void recordNotedCopies(PairParts& pair)
     std::map<std::wstring, std::optional<std::uint32_t>> copies; // by their names of today; the last note counts
     for (auto const& [path, checkSum, stepsBefore] : notes) {
         Tree const& to = pair.treeOf(path);
+        // A full disk can have left out what came of a step, and there are fewer of them now.
+        auto const laterSteps = std::span(steps).subspan(std::min(stepsBefore, steps.size()));
         if (liesIn(to.folder, path)) // else the pair has had another folder
-            copies[followRenames(to, pair.otherThan(to), path, std::span(steps).subspan(stepsBefore))] = checkSum;
+            copies[followRenames(to, pair.otherThan(to), path, laterSteps)] = checkSum;
     }
     for (auto const& [copy, checkSum] : copies) {
         Tree& to = pair.treeOf(copy);

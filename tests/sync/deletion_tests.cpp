@@ -316,5 +316,19 @@ TEST_F(Deletions, AreReadFromADamagedJournal)
     EXPECT_TRUE(parts().source.states.empty() && parts().dest.states.empty());
 }
 
+// It could take the step and the copy, but not that the step had failed.
+TEST_F(Deletions, AreReadFromAJournalThatAFullDiskHasGapsIn)
+{
+    savePlain("a", "text");
+    savePlain("b", "another");
+    cycle();
+    writeFile(parts().stateFiles.steps().native(),
+              (outside / "a.daxel").native() + "\ncopy " + (outside / "b.daxel").native() + '\n');
+    start();
+    cycle();
+    EXPECT_EQ(plainTree(), (Tree{{"a", "text"}, {"b", "another"}}));
+    EXPECT_EQ(encryptedTree(), plainTree());
+}
+
 } // namespace
 } // namespace Daxel
