@@ -39,6 +39,7 @@ bool wasTaken(StepJournal::Step const& step, Tree const& tree)
     return !isStillThere(tree, step.from, now) && (step.to.empty() || ItemVersion::at(step.to));
 }
 
+// Notes what came of the last step, too, if the end came before that.
 StepJournal::Notes readNotes(PairParts& pair)
 {
     StateFiles const& files = pair.stateFiles;

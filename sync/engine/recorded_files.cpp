@@ -41,7 +41,7 @@ bool isAsRecorded(std::wstring const& path, ItemVersion const& now, StateEntry c
         return false;
     std::time_t const time = now.time.tv_sec;
     bool const doesTimeTell = !entry.seen && entry.hasOnlyTime;
-    if (entry.seen ? isUntouched(now, entry.seen) : doesTimeTell && time == entry.time)
+    if ((entry.seen && isUntouched(now, entry.seen)) || (doesTimeTell && time == entry.time))
         return true;
     if (entry.seen && now.size != entry.seen.size)
         return false;

@@ -216,7 +216,8 @@ void writeStateLists(PairParts& pair)
     std::array const replacements{&rootsFile, &sourceList, &destList};
     seen.finish();
     std::ranges::for_each(replacements, &Replacement::finish);
-    StepJournal(files.steps()).noteLists(checkSumOfLists(sourceList.beside(), destList.beside()));
+    if (boost::filesystem::exists(files.steps()))
+        StepJournal(files.steps()).noteLists(checkSumOfLists(sourceList.beside(), destList.beside()));
     // What was seen goes first. Each line holds for the old lists, too, and no list is ever without it.
     if (seen.isNew())
         seen.putInPlace();

@@ -64,7 +64,7 @@ void StepJournal::noteLists(std::uint64_t checkSum) const
 
 StepJournal::Notes StepJournal::read(boost::filesystem::path const& file, std::uint64_t lists)
 {
-    std::string const end = std::string(listsMark) + std::to_string(lists);
+    std::string const listsLine = std::string(listsMark) + std::to_string(lists);
     Notes notes;
     auto& [steps, copies] = notes;
     boost::filesystem::ifstream lines(file, std::ios::binary);
@@ -77,7 +77,7 @@ StepJournal::Notes StepJournal::read(boost::filesystem::path const& file, std::u
             copies.push_back({wideFromNative({path, end}),
                               error == std::errc() ? std::optional(checkSum) : std::nullopt, steps.size()});
         } else if (line.starts_with(listsMark)) {
-            if (line == end)
+            if (line == listsLine)
                 notes = {};
         } else if (line.starts_with('/')) {
             steps.push_back({wideFromNative(line.substr(0, tab)), wideFromNative(line.substr(tab).erase(0, 1)), false});

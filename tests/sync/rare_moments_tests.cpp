@@ -624,10 +624,9 @@ TEST_F(RareMoments, ACopyThatNobodyHasWrittenDownIsRenamedAndSavedOver)
     setTime(outside / "a.daxel", now + 300);
     endAfterCopy();
     start();
-    handler->afterCopy = [] { throw Killed(); };
     fs::rename(inside / "a", inside / "b");
     savePlain("c", "new");
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     ASSERT_TRUE(fs::exists(outside / "b.daxel"));
     savePlain("b", "from the user");
     start();
@@ -864,10 +863,9 @@ TEST_F(RareMoments, ACopyThatNobodyHasWrittenDownIsRenamedToAndFro)
     saveContainer("a", "from another device");
     endAfterCopy();
     start();
-    handler->afterCopy = [] { throw Killed(); };
     fs::rename(inside / "a", inside / "b");
     savePlain("c", "new");
-    EXPECT_THROW(cycle(), Killed);
+    endAfterCopy();
     ASSERT_TRUE(fs::exists(outside / "b.daxel"));
     fs::rename(inside / "b", inside / "a");
     start();
