@@ -31,10 +31,17 @@ public:
     void noteMissedTexts()
     {
         tree1_.missed.texts.clear();
-        for (auto const& entry : tree1_.changes)
-            if (auto const state = tree1_.states.find(entry.second.fullPath);
-                state != tree1_.states.end() && !state->second.isFolder() && !state->second.hash.empty())
-                tree1_.missed.texts.insert(state->second.hash);
+        tree1_.missed.numbers.clear();
+        for (auto const& entry : tree1_.changes) {
+            auto const state = tree1_.states.find(entry.second.fullPath);
+            if (state == tree1_.states.end() || state->second.isFolder())
+                continue;
+            StateEntry const& known = state->second;
+            if (!known.hash.empty())
+                tree1_.missed.texts.insert(known.hash);
+            if (known.seen.inode != 0 && known.seen.inode != entry.second.version.inode)
+                tree1_.missed.numbers.emplace(known.seen.inode, known.seen.statusTime);
+        }
     }
 
     void run(bool isFile)

@@ -12,6 +12,7 @@
 #include <array>
 #include <cwchar>
 #include <sys/stat.h>
+#include <tuple>
 #include <utility>
 
 namespace Daxel {
@@ -137,8 +138,18 @@ private:
     {
         if (change.deletion || change.isFolder)
             return false;
-        return tree.missed.movedFiles.contains(identityOf(change.version)) ||
+        return tree.missed.movedFiles.contains(identityOf(change.version)) || hadOtherName(tree, change) ||
                (!tree.missed.texts.empty() && tree.missed.texts.contains(tree.generateFileHash(change.fullPath)));
+    }
+
+    // Disks give a deleted file's number to a new one at once, but that is younger.
+    static bool hadOtherName(Tree const& tree, SyncObject const& change)
+    {
+        auto const missed = tree.missed.numbers.find(change.version.inode);
+        if (missed == tree.missed.numbers.end())
+            return false;
+        timespec const born = birthOf(nativeFromWide(change.fullPath)), &seen = missed->second;
+        return std::tie(born.tv_sec, born.tv_nsec) <= std::tie(seen.tv_sec, seen.tv_nsec);
     }
 
     // By how much a change is newer than the other one: 0 when nobody can tell.

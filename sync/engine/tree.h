@@ -7,6 +7,7 @@
 #include "engine/sync_object.h"
 #include "support/disk_items.h"
 
+#include <cstdint>
 #include <ctime>
 #include <map>
 #include <set>
@@ -35,6 +36,9 @@ struct MissedItems {
     bool isFirstLook = false;
     // Hashes of the texts that aren't in their places any more, whether the files are missing or changed.
     std::unordered_set<std::wstring> texts{};
+    // The numbers of the files that had those, and when each was last changed there. One that was saved before it got
+    // another name is known by nothing else.
+    std::unordered_map<std::uint64_t, timespec> numbers{};
     // Files that have come from another place, or gone to one, and couldn't be carried over yet. A renaming keeps the
     // time, and no scan after the next one could tell that there was any.
     std::set<MovedFile> movedFiles{};

@@ -80,6 +80,15 @@ bool isUntouched(ItemVersion const& a, ItemVersion const& b)
     return a == b && !isOther && isSame(a.statusTime, b.statusTime);
 }
 
+timespec birthOf(std::string const& path)
+{
+    struct statx status;
+    if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0 ||
+        !(status.stx_mask & STATX_BTIME))
+        return {};
+    return {status.stx_btime.tv_sec, status.stx_btime.tv_nsec};
+}
+
 FolderListing::FolderListing(std::string const& folder, bool mayBeLink)
     : folder_(folder), handle_(openFolder(AT_FDCWD, folder, mayBeLink ? 0 : O_NOFOLLOW))
 {

@@ -1072,5 +1072,23 @@ TEST_F(RareMoments, TwoEndsInARow)
     EXPECT_EQ(plain("c"), "from the user");
 }
 
+// Under its new name its date says nothing about the other text.
+TEST_F(RareMoments, ASavedFileTakesANameThatTheOtherSideHasSavedSince)
+{
+    saveContainer("a", "first");
+    saveContainer("b", "second");
+    ++now;
+    cycle();
+    cycle();
+    saveContainer("a", "saved and moved");
+    ++now;
+    savePlain("b", "from the user");
+    fs::remove(outside / "b.daxel");
+    fs::rename(outside / "a.daxel", outside / "b.daxel");
+    cycle();
+    cycle();
+    expectTexts({"saved and moved", "from the user"});
+}
+
 } // namespace
 } // namespace Daxel
