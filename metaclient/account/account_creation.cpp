@@ -59,15 +59,31 @@ bool resumeIdentity(std::string const& email, std::string const& name, std::stri
     return true;
 }
 
+// Throws when nobody can tell.
+bool isTaken(std::string const& email)
+{
+    try {
+        fetchSproxy(email);
+        return true;
+    } catch (DaxelException const& error) {
+        if (error.category != "Not Found Error")
+            throw;
+        return false;
+    }
+}
+
 } // namespace
 
 bool createAccount(std::string const& email, std::string const& name, std::string const& password, std::string const&)
 {
     init();
     Dataset unfinished;
+    bool wasTaken = false;
     if (!resumeIdentity(email, name, password)) {
-        if (isUnfinished(email))
+        if (isUnfinished(email)) {
+            wasTaken = isTaken(email);
             unfinished.freeze();
+        }
         makeIdentity(email, name, password);
     }
 
@@ -78,7 +94,7 @@ bool createAccount(std::string const& email, std::string const& name, std::strin
     } catch (DaxelException const& error) {
         // The address may belong to the earlier attempt, which its own password can finish. If there was none, this
         // leaves an empty session.
-        if (error.category == "HTTP Error" && error.httpCode == 409)
+        if (wasTaken || (error.category == "HTTP Error" && error.httpCode == 409))
             unfinished.use();
         throw;
     }

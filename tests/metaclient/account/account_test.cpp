@@ -89,12 +89,16 @@ TEST_F(AccountTest, IsFinishedByWhateverHoldsItsKey)
 }
 
 // The first attempt has the address, and its only key lies in this session.
-TEST_F(AccountTest, OutlivesAnAttemptToMakeItWithAnotherPassword)
+TEST_F(AccountTest, OutlivesAttemptsToMakeItWithAnotherPassword)
 {
     answer("pid/", 500, "{}", 0, true);
     EXPECT_THROW(createAccount(email, "Owner", "secret", ""), DaxelException);
     forgetPrivateKey(); // the host was started again
-    EXPECT_THROW(createAccount(email, "Owner", "another", ""), DaxelException);
+    for (int place = 0; place < 4; ++place) {
+        dieAtRequest(place, false);
+        EXPECT_THROW(createAccount(email, "Owner", "another", ""), DaxelException);
+        service_.control("forget_prepared_answers");
+    }
     EXPECT_TRUE(login(email, "secret"));
     sync(false);
     forgetSession();
