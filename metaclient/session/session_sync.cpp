@@ -9,6 +9,8 @@
 #include "sharing/asset_keys.h"
 
 #include <optional>
+#include <set>
+#include <string>
 
 namespace DaxelMeta {
 
@@ -100,14 +102,13 @@ private:
     std::optional<DaxelException> firstRefusal_;
 };
 
-// The service has lost a key of the user's when the folder is still there. Files would go with it; should somebody have
+// The service has lost a key of the user's, and the folder with it perhaps. Files would go, too; should somebody have
 // deleted it on purpose, it does no harm.
-void bringBackLostKeys(URNMap<Asset> const& assets)
+void bringBackLostKeys(std::set<std::string> const& ofOtherKinds)
 {
     for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys)) {
-        boost::shared_ptr<Asset> const asset = assets.record(key->asset);
-        if (isUnmarked(key) && asset && asset->owner == myPID->urn && key->participant == myPID->urn &&
-            !key->isForeign()) {
+        if (isUnmarked(key) && !ofOtherKinds.contains(key->asset) && key->owner == myPID->urn &&
+            key->participant == myPID->urn && !key->isForeign()) {
             key->id = 0;
             key->localDirty = key->remoteDirty = true;
         }
@@ -152,9 +153,12 @@ void refreshLists()
     URNMap<Asset> const known(myAssets, false);
     refreshList(myAssets);
     doubtNewAssets(known);
+    std::set<std::string> ofOtherKinds; // these the session leaves out, together with their keys
     for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
-        if (asset->object_kind != "priv" && asset->object_kind != "dropbox")
+        if (asset->mark && asset->object_kind != "priv" && asset->object_kind != "dropbox") {
             asset->mark = false;
+            ofOtherKinds.insert(asset->urn);
+        }
     removeUnmarked(*myAssets);
 
     URNMap<Asset> const assets(myAssets, false);
@@ -163,7 +167,7 @@ void refreshLists()
         removeUnmarked(*list);
     };
     refreshListA(myKeys, assets);
-    bringBackLostKeys(assets);
+    bringBackLostKeys(ofOtherKinds);
     removeUnmarked(*myKeys);
     refreshForAssets(myRequests);
     trustRequestedAssets(assets);
@@ -225,8 +229,9 @@ bool refreshAll(int etag, Uploads& uploads)
 
 bool hasNewKey()
 {
-    return findRecord(myKeys, [](AssetKey const& key) { return key.id == 0 && key.participant == myPID->urn; }) !=
-           nullptr;
+    return findRecord(myKeys, [](AssetKey const& key) {
+               return key.id == 0 && key.remoteDirty && key.participant == myPID->urn;
+           }) != nullptr;
 }
 
 void refreshOwnXPID()

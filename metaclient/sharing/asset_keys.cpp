@@ -82,6 +82,10 @@ boost::shared_ptr<Asset> findOrAddAsset(std::string const& name, std::string con
         asset->urn = generateAssetUrn(kind, cookie + "-" + std::to_string(i), myPID->urn);
     issueAssetKey(asset); // first: if that fails, there is to be no asset either
     myAssets->push_back(asset);
+    // Those that have waited since the service lost the asset.
+    for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys))
+        if (key->asset == asset->urn && key->id == 0)
+            key->localDirty = key->remoteDirty = true;
     return asset;
 }
 

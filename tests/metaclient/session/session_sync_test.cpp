@@ -284,8 +284,33 @@ TEST_F(SessionSync, SendsNothingMoreForAnAssetThatIsDeletedElsewhere)
     EXPECT_THROW(sync(true), DaxelException);
     sync(false);
     EXPECT_THAT(*myRights, testing::IsEmpty());
-    // Files may have been encrypted with the key already.
-    EXPECT_THAT(*myKeys, testing::SizeIs(2));
+    EXPECT_THAT(*myKeys, testing::SizeIs(3)) << "files may have been encrypted with them";
+}
+
+// Set back to an old backup, it knows neither. Or it has forgotten the folder for a moment only.
+TEST_F(SessionSync, KeepsTheKeysOfAFolderThatTheServiceHasLost)
+{
+    for (bool const isForMoment : {false, true}) {
+        std::string const cookie = isForMoment ? "c1" : "c2";
+        boost::shared_ptr<Asset> const asset = findOrAddAsset("Docs", "dropbox", cookie);
+        sync(false);
+        boost::shared_ptr<AssetKey> const key = myKeys->back();
+        std::string const material = key->keymaterial;
+        if (isForMoment) {
+            answer("asset", 200, "[]");
+        } else {
+            AssetKey(*key).del();
+            Asset(*asset).del();
+        }
+        sync(true);
+        EXPECT_THAT(*myKeys, testing::Contains(key));
+        EXPECT_TRUE(key->allowed);
+
+        findOrAddAsset("Docs", "dropbox", cookie);
+        sync(false);
+        EXPECT_THAT(*AssetKey::query("asset", asset->urn),
+                    testing::Contains(testing::Pointee(testing::Field(&AssetKey::keymaterial, material))));
+    }
 }
 
 TEST_F(SessionSync, KeepsAssetsOfItsKindsOnly)
