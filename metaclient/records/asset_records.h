@@ -95,6 +95,14 @@ public:
     // Copies for others are made anew, if they are still to have them.
     bool outlives(AssetKey const& listed) const { return participant == owner && isReplacedByOthers(listed); }
 
+    // Files may be encrypted with a key that the user was allowed to use. Whoever has uploaded another one of the same
+    // number still has that.
+    bool mayReplace(AssetKey const& theirs) const
+    {
+        bool const isInUse = allowed && participant == owner && keymaterial != theirs.keymaterial;
+        return isInUse || RecordOf::mayReplace(theirs);
+    }
+
     std::string asset, owner, participant;
     int keysequence = 0; // counts up with each new key of the asset
     std::string keymaterial, record, signature;

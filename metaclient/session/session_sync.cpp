@@ -166,7 +166,9 @@ void refreshLists()
         refreshListA(list, assets);
         removeUnmarked(*list);
     };
+    std::vector<AssetKey> const keysBefore = keysInUse();
     refreshListA(myKeys, assets);
+    keepReplacedKeys(keysBefore);
     bringBackLostKeys(ofOtherKinds);
     removeUnmarked(*myKeys);
     refreshForAssets(myRequests);

@@ -137,6 +137,47 @@ void dropUnsentCopies(Asset const& asset, std::string const& participantUrn)
     });
 }
 
+std::vector<AssetKey> keysInUse()
+{
+    std::vector<AssetKey> keys;
+    for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys))
+        if ((key->id != 0 || key->allowed) && key->owner == myPID->urn && key->participant == myPID->urn &&
+            !key->isForeign())
+            keys.push_back(*key);
+    return keys;
+}
+
+void keepReplacedKeys(std::vector<AssetKey> const& before)
+{
+    URNMap<AssetKey> const keys(myKeys, false);
+    std::vector<boost::shared_ptr<Asset>> assets;
+    for (AssetKey const& key : before) {
+        boost::shared_ptr<AssetKey> const successor = keys.record(key.geturn());
+        if (!successor || successor->keymaterial == key.keymaterial)
+            continue;
+        auto const other = boost::make_shared<AssetKey>(key);
+        if (successor->assetid == key.assetid && successor->revision <= key.revision) {
+            std::swap(successor->keymaterial, other->keymaterial);
+            successor->revision = key.revision;
+            successor->changed();
+        }
+        if (findRecord(myKeys, [&](AssetKey const& known) {
+                return known.asset == key.asset && known.keymaterial == other->keymaterial && !known.isForeign();
+            }))
+            continue;
+        auto const asset = boost::make_shared<Asset>();
+        asset->urn = key.asset;
+        asset->owner = key.owner;
+        other->id = 0;
+        other->keysequence = nextSequence(*asset);
+        other->changed();
+        myKeys->push_back(other);
+        assets.push_back(asset);
+    }
+    // Whoever was shut out since may know the other one. It isn't to be the newest.
+    std::ranges::for_each(assets, issueAssetKey);
+}
+
 KeyDistribution::KeyDistribution() : known_(myKeys, true)
 {
     for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys))

@@ -6,6 +6,7 @@
 
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 namespace DaxelMeta {
 
@@ -33,6 +34,14 @@ private:
     URNMap<AssetKey> known_;
     std::unordered_map<std::string, RecordList<AssetKey>> ownKeys_; // that may be passed on, by the urn of their asset
 };
+
+// Of the user's own keys those that files may be encrypted with, as they are now.
+std::vector<AssetKey> keysInUse();
+
+// After a refresh of the keys, keeps those that others of the same number have replaced. The service had lost them, and
+// a device that didn't know them has begun anew. Containers name their key by its number: that goes back to the older
+// one, which most of them need, and the other one gets the next. But if the whole asset was made again, its keys stay.
+void keepReplacedKeys(std::vector<AssetKey> const& before);
 
 // Once a participant has lost access: what the service doesn't have yet it needn't get.
 void dropUnsentCopies(Asset const& asset, std::string const& participantUrn);

@@ -8,6 +8,8 @@
 #include "sharing/access_requests.h"
 #include "sharing/asset_keys.h"
 
+#include <map>
+
 namespace DaxelMeta {
 namespace {
 
@@ -227,6 +229,54 @@ TEST_F(SessionSync, BringsBackTheKeysThatTheServiceHasLost)
     ASSERT_THAT(*myKeys, testing::SizeIs(2));
     EXPECT_TRUE(myKeys->back()->allowed);
     EXPECT_EQ(AssetKey::queryAll()->back()->keymaterial, material);
+}
+
+// The service has lost a key, and a device that never had it makes the next one. Containers name their key by its
+// number alone: that belongs to the older one, unless the whole folder was made again.
+TEST_F(SessionSync, KeepsBothKeysThatHaveGotTheSameNumber)
+{
+    constexpr struct {
+        char const* what;
+        bool isFolderLost, isNoticed;
+    } cases[] = {
+        {"key", false, false}, {"key, when it was about to go up again", false, true}, {"folder", true, false}};
+    for (auto const& [what, isFolderLost, isNoticed] : cases) {
+        SCOPED_TRACE(what);
+        boost::shared_ptr<Asset> const asset = findOrAddAsset("Docs", "dropbox", what);
+        sync(false);
+        std::string const older = myKeys->back()->keymaterial;
+        AssetKey(*myKeys->back()).del();
+        if (isFolderLost)
+            Asset(*asset).del();
+        if (isNoticed) {
+            answer("assetkey/", 500, "{}");
+            EXPECT_THROW(sync(true), DaxelException);
+        }
+
+        Dataset device, otherDevice;
+        device.freeze();
+        login("owner@example.org", "old");
+        sync(true);
+        findOrAddAsset("Docs", "dropbox", what);
+        std::string const newer = myKeys->back()->keymaterial;
+        EXPECT_EQ(myKeys->back()->keysequence, 1);
+        sync(false);
+        otherDevice.freeze();
+        for (Dataset* const current : {&device, &otherDevice, &device, &otherDevice}) {
+            current->use();
+            sync(false);
+        }
+        for (Dataset* const current : {&otherDevice, &device}) {
+            current->use();
+            std::map<int, std::string> keys;
+            for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys))
+                if (key->asset == asset->urn && key->allowed)
+                    keys[key->keysequence] = key->keymaterial;
+            EXPECT_EQ(keys.size(), 3) << "others may know the two";
+            EXPECT_EQ(keys[1], isFolderLost ? newer : older);
+            EXPECT_EQ(keys[2], isFolderLost ? older : newer);
+        }
+    }
 }
 
 // The process was killed between the two uploads, and nobody else has the key.
