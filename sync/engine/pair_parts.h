@@ -39,6 +39,7 @@ struct PairParts {
 
     bool ok = true;           // false for good once a scan has failed
     bool dirty = false;       // a state list has changed since it was written
+    bool isStateRead = false; // and speaks of these folders
     bool mustCompare = false; // a folder has changed since the state was read
     int phase = 0;            // 7 between two cycles
     boost::posix_time::ptime startTime, lastStateWrite;

@@ -25,10 +25,15 @@ bool isAnotherDirectory(std::wstring const& folder, FolderIdentity const& found,
     if (!keepsFileNumbers(folder) || statfs(nativeFromWide(folder).c_str(), &fileSystem) != 0)
         return false;
     bool const isBtrfs = static_cast<unsigned int>(fileSystem.f_type) == BTRFS_SUPER_MAGIC;
-    return isBtrfs ? found != noted : found.inode != noted.inode;
+    return found != (isBtrfs ? noted : FolderIdentity{found.fileSystem, noted.inode, noted.born});
 }
 
 } // namespace
+
+bool operator==(FolderIdentity const& a, FolderIdentity const& b)
+{
+    return a.fileSystem == b.fileSystem && a.inode == b.inode && (a.born == b.born || a.born == 0 || b.born == 0);
+}
 
 bool keepsFileNumbers(std::wstring const& folder)
 {
@@ -56,12 +61,13 @@ FolderIdentity identityOf(std::wstring const& folder)
     struct stat status;
     struct statfs fileSystem;
     bool const isKnown = fstat(descriptor, &status) == 0 && fstatfs(descriptor, &fileSystem) == 0;
+    timespec const birth = birthOf(descriptor);
     ::close(descriptor);
     if (!isKnown)
         return {};
     auto const& id = fileSystem.f_fsid.__val;
     return {static_cast<unsigned long long>(static_cast<unsigned>(id[1])) << 32 | static_cast<unsigned>(id[0]),
-            status.st_ino};
+            status.st_ino, birth.tv_sec * 1'000'000'000LL + birth.tv_nsec};
 }
 
 namespace {
@@ -107,7 +113,12 @@ NotedRoots readNotedRoots(boost::filesystem::path const& file)
     boost::filesystem::ifstream lines(file);
     for (FolderIdentity& root : roots)
         lines >> root.fileSystem >> root.inode;
-    return lines ? roots : NotedRoots{};
+    if (!lines)
+        return {};
+    // Older notes end here.
+    for (FolderIdentity& root : roots)
+        lines >> root.born;
+    return roots;
 }
 
 FolderIdentity identifyRoot(Tree const& tree, NotedRoots const& notedRoots)
@@ -116,8 +127,7 @@ FolderIdentity identifyRoot(Tree const& tree, NotedRoots const& notedRoots)
     FolderIdentity const found = identityOf(tree.folder);
     if (!found || found == noted || !noted)
         return found;
-    // A cloud client may well fetch the encrypted folder anew.
-    bool const isOtherDisk = tree.isEncrypted || !isAnotherDirectory(tree.folder, found, noted);
+    bool const isOtherDisk = !isAnotherDirectory(tree.folder, found, noted);
     return missesKnownItems(tree, tree.folder, tree.folder, isOtherDisk) ? FolderIdentity{} : found;
 }
 
@@ -127,15 +137,18 @@ bool isRestored(Tree const& tree, NotedRoots const& noted)
            !missesKnownItems(tree, tree.folder, tree.folder, true);
 }
 
-bool areSeparateFolders(std::wstring const& source, std::wstring const& dest)
+bool holds(std::wstring const& folder, std::wstring const& path)
 {
-    if (source.empty() || dest.empty())
-        return false;
     std::error_code error;
-    std::wstring const realSource = realPath(source, error), realDest = realPath(dest, error);
+    std::wstring const realFolder = realPath(folder, error), real = realPath(path, error);
     if (error)
         throw std::system_error(error, "The folders can't be told apart");
-    return !liesIn(realSource, realDest) && !liesIn(realDest, realSource);
+    return liesIn(realFolder, real);
+}
+
+bool areSeparateFolders(std::wstring const& source, std::wstring const& dest)
+{
+    return !source.empty() && !dest.empty() && !holds(source, dest) && !holds(dest, source);
 }
 
 } // namespace Daxel

@@ -15,9 +15,11 @@ namespace Daxel {
 struct FolderIdentity {
     unsigned long long fileSystem = 0;
     unsigned long long inode = 0;
+    // In nanoseconds, 0 when nobody knows: a new folder can get the number of the one that was deleted before it.
+    long long born = 0;
 
-    explicit operator bool() const { return *this != FolderIdentity{}; }
-    friend bool operator==(FolderIdentity const&, FolderIdentity const&) = default;
+    explicit operator bool() const { return inode != 0; }
+    friend bool operator==(FolderIdentity const& a, FolderIdentity const& b);
 };
 
 FolderIdentity identityOf(std::wstring const& folder);
@@ -40,11 +42,13 @@ NotedRoots readNotedRoots(boost::filesystem::path const& file);
 // knows.
 FolderIdentity identifyRoot(Tree const& tree, NotedRoots const& noted);
 
-// Whether the plain folder is one that holds known files, but not all: a backup, as a rule. What was saved after it was
-// made is missing there, and nobody has deleted it.
+// Whether the folder is another one that holds known files, but not all: a backup, or one that a cloud client fetches
+// anew. What is missing there was saved after the backup or is still to come, and nobody has deleted it.
 bool isRestored(Tree const& tree, NotedRoots const& noted);
 
-// Both are set, and neither is or holds the other, whatever links lead there.
+// Or is the same, whatever links lead there.
+bool holds(std::wstring const& folder, std::wstring const& path);
+// Both are set, and neither holds the other.
 bool areSeparateFolders(std::wstring const& source, std::wstring const& dest);
 
 } // namespace Daxel

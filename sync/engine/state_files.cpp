@@ -210,6 +210,7 @@ void writeStateLists(PairParts& pair)
         rootsFile.stream() << root.fileSystem << ' ' << root.inode << '\n';
         writeLines(tree->states, seenLine, seen.stream());
     }
+    rootsFile.stream() << roots[0].born << ' ' << roots[1].born << '\n';
     seen.stream() << endOfSeen << '\n';
     writeLines(pair.source.states, stateLine, sourceList.stream());
     writeLines(pair.dest.states, stateLine, destList.stream());

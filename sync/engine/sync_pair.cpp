@@ -51,7 +51,8 @@ void setFolder(PairParts& pair, Tree& changed, std::wstring const& folder)
     changed.folder = std::move(path);
     // The lists speak of the former place, where by now everything may be missing. The user may have moved both
     // folders, so they are compared only when the next cycle begins.
-    pair.mustCompare = pair.mustCompare || !pair.source.states.empty() || !pair.dest.states.empty();
+    pair.mustCompare = pair.mustCompare || pair.isStateRead;
+    pair.isStateRead = false;
     pair.dirty = pair.dirty || pair.mustCompare;
     for (Tree* const tree : pair.trees()) {
         tree->states.clear();
@@ -64,9 +65,11 @@ void readOrRebuildState(PairParts& pair)
 {
     PrivateFolder::clearAbandoned(pair.tempFolder);
     Tree &source = pair.source, &dest = pair.dest;
-    if (!areSeparateFolders(source.folder, dest.folder)) {
-        SYNCPAIR_ERROR("initState() the folders aren't set, or one holds the other: %s, %s",
-                       nativeFromWide(source.folder).c_str(), nativeFromWide(dest.folder).c_str());
+    // A cloud client would send the plain copies away that lie in the temporary folder for a moment.
+    if (!areSeparateFolders(source.folder, dest.folder) || holds(dest.folder, pair.tempFolder.wstring())) {
+        SYNCPAIR_ERROR("initState() the folders aren't set, or one holds another: %s, %s, %s",
+                       nativeFromWide(source.folder).c_str(), nativeFromWide(dest.folder).c_str(),
+                       pair.tempFolder.c_str());
         pair.putNotification(L"ERROR", L"STL exception, check logs");
         pair.ok = false;
         // Unset folders hold nothing that a later step could touch.
@@ -77,11 +80,13 @@ void readOrRebuildState(PairParts& pair)
     bool const isMissing = pair.mustCompare || isStateMissing(pair);
     if (!isMissing)
         loadStateFromDisk(pair);
+    NotedRoots const noted = readNotedRoots(pair.stateFiles.roots());
     // An empty list tells that its folder is new.
-    if (isMissing || source.states.empty() || dest.states.empty() ||
-        isRestored(source, readNotedRoots(pair.stateFiles.roots())))
+    if (isMissing || source.states.empty() || dest.states.empty() || isRestored(source, noted) ||
+        isRestored(dest, noted))
         stateMissingIndex(pair);
     pair.mustCompare = false;
+    pair.isStateRead = true;
 }
 
 } // namespace
@@ -167,7 +172,7 @@ void SyncPair::syncCycle()
 
 void SyncPair::scanSrcChanges()
 {
-    if (parts_->mustCompare)
+    if (!parts_->isStateRead)
         readOrRebuildState(*parts_);
     scanUntilQuiet(*parts_, parts_->source, 6, [](int, ScanResult const& found, int changes) {
         // Whoever moves folders about isn't done yet.
@@ -179,7 +184,7 @@ void SyncPair::scanSrcChanges()
 
 void SyncPair::scanDestChanges()
 {
-    if (parts_->mustCompare)
+    if (!parts_->isStateRead)
         readOrRebuildState(*parts_);
     scanUntilQuiet(*parts_, parts_->dest, 3, [](int pass, ScanResult const&, int) { return 1000L * pass; });
     resolveRename(*parts_, parts_->dest, parts_->source);
@@ -231,8 +236,10 @@ void SyncPair::clearNotifications()
 
 void SyncPair::renewContainers(std::wstring const& folder, std::function<void()> const& renew)
 {
-    std::wstring const root = absoluteFolder(folder);
     Tree& dest = parts_->dest;
+    std::error_code unreadable;
+    std::wstring const real = realPath(folder, unreadable), realDest = realPath(dest.folder, unreadable);
+    std::wstring const root = liesIn(realDest, real) ? dest.folder + real.substr(realDest.size()) : real;
     std::vector<std::pair<std::wstring, ItemVersion>> unchanged;
     for (auto state = dest.states.lower_bound(root); state != dest.states.end(); ++state) {
         auto const& [path, entry] = *state;

@@ -224,7 +224,8 @@ private:
     {
         ItemVersion const here = ItemVersion::at(change.fullPath);
         ItemVersion there = ItemVersion::at(target);
-        if (from.isLeftAlone(change.fullPath, here.kind) || to.isLeftAlone(target, there.kind))
+        if (here.kind != kindOf(change) || from.isLeftAlone(change.fullPath, here.kind) ||
+            to.isLeftAlone(target, there.kind))
             return true;
         bool const hasReplaced = removeOtherKind(from, change, to);
         if (!hasReplaced && !makeRoom(from, change, to, target, there.kind))
@@ -233,8 +234,6 @@ private:
             there = ItemVersion::at(target);
         if (!pair_.mayReplace(target, there))
             return !isNameTaken(from, change, target);
-        if (here.kind != kindOf(change))
-            return true;
         pair_.carryParents(from, change.fullPath, to);
         std::optional<CopyOrigin> const origin = pair_.doCopy(change.fullPath, target, copyTries);
         if (!origin && from.isStray(change) && !ItemVersion::at(change.fullPath)) {

@@ -45,6 +45,14 @@ DIR* openFolder(int parent, std::string const& name, int flags)
     return descriptor < 0 ? nullptr : fdopendir(descriptor);
 }
 
+timespec birthBelow(int folder, char const* path, int flags)
+{
+    struct statx status;
+    if (statx(folder, path, flags, STATX_BTIME, &status) != 0 || !(status.stx_mask & STATX_BTIME))
+        return {};
+    return {status.stx_btime.tv_sec, status.stx_btime.tv_nsec};
+}
+
 // Only the disk knows the case of letters beyond ASCII, so any two of those will do.
 bool mayDifferInCaseOnly(std::string_view a, std::string_view b)
 {
@@ -82,11 +90,12 @@ bool isUntouched(ItemVersion const& a, ItemVersion const& b)
 
 timespec birthOf(std::string const& path)
 {
-    struct statx status;
-    if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0 ||
-        !(status.stx_mask & STATX_BTIME))
-        return {};
-    return {status.stx_btime.tv_sec, status.stx_btime.tv_nsec};
+    return birthBelow(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW);
+}
+
+timespec birthOf(int descriptor)
+{
+    return birthBelow(descriptor, "", AT_EMPTY_PATH);
 }
 
 FolderListing::FolderListing(std::string const& folder, bool mayBeLink)

@@ -34,8 +34,9 @@ struct ItemVersion {
     friend bool operator==(ItemVersion const& a, ItemVersion const& b);
 };
 
-// When the file was made, under whatever name. Zero on disks that don't keep that.
+// When the item was made, under whatever name. Zero on disks that don't keep that.
 timespec birthOf(std::string const& path);
+timespec birthOf(int descriptor);
 
 // Whether nobody can have done anything to the item in between.
 bool isUntouched(ItemVersion const& a, ItemVersion const& b);

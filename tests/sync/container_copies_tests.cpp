@@ -638,7 +638,9 @@ TEST_F(PairOfContainers, ARenamedContainerIsRecognisedAfterItsRekeying)
     save(inside / "a", "text");
     start();
     pair.syncCycle();
-    pair.renewContainers(outside.wstring(),
+    fs::path const link = outside.native() + " link"; // the host may know the folder by another path
+    fs::create_directory_symlink(outside, link);
+    pair.renewContainers(link.wstring(),
                          [&] { EXPECT_EQ(copies->changeAssetKey(outside.wstring(), "new", 1, "new key"), 1); });
     fs::rename(outside / "a.daxel", outside / "b.daxel");
     pair.syncCycle();

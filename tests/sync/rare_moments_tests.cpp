@@ -1090,5 +1090,22 @@ TEST_F(RareMoments, ASavedFileTakesANameThatTheOtherSideHasSavedSince)
     expectTexts({"saved and moved", "from the user"});
 }
 
+// The cloud client brings a file before it takes away the folder of that name.
+TEST_F(RareMoments, AFolderThatAFileWouldMakeRoomForHasGone)
+{
+    saveContainer("a", "text");
+    cycle();
+    fs::rename(outside / "a.daxel", outside / "b.daxel");
+    fs::create_directory(outside / "b");
+    ++now;
+    pair->scanSrcChanges();
+    pair->scanDestChanges();
+    fs::remove(outside / "b");
+    pair->syncChanges();
+    pair->syncEnd();
+    cycle();
+    expectAgreement({{"b", "text"}});
+}
+
 } // namespace
 } // namespace Daxel

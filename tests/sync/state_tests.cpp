@@ -247,6 +247,47 @@ TEST_F(State, OfTheFolderBeforeABackupWasRestoredDeletesNothing)
     EXPECT_EQ(encryptedTree(), before);
 }
 
+// A cloud client that is linked anew brings back what its server has, and may have sent nothing for weeks.
+TEST_F(State, OfAnEncryptedFolderThatIsFetchedAnewDeletesNothing)
+{
+    savePlain("sent", "text");
+    savePlain("not sent", "text");
+    cycle();
+    Tree const before = plainTree();
+    std::string const sent = readFile(outside / "sent.daxel");
+    fs::remove_all(outside);
+    fs::create_directory(outside); // on many disks with the old one's number
+    writeFile(outside / "sent.daxel", sent);
+    setTime(outside / "sent.daxel", now - 1);
+    cycle();
+    EXPECT_FALSE(pair->isOk());
+    start();
+    cycle();
+    EXPECT_EQ(plainTree(), before);
+    EXPECT_EQ(encryptedTree(), before);
+}
+
+// Even when the host forgets to.
+TEST_F(State, IsReadForEachFolderThatIsSet)
+{
+    savePlain("a", "text");
+    cycle();
+    fs::remove(inside / "a");
+    std::unique_ptr<OpenPair> const other = quietPair();
+    other->setSyncCopyHandler(new StandInHandler(inside.wstring(), outside.wstring()));
+    other->setStatePath(state.wstring());
+    other->setSourceFolder(inside.wstring());
+    other->setDestFolder(outside.wstring());
+    other->syncCycle();
+    EXPECT_TRUE(other->isOk());
+    EXPECT_EQ(container("a"), std::nullopt);
+    other->setDestFolder(inside.wstring());
+    savePlain("a", "text");
+    other->syncCycle();
+    EXPECT_FALSE(other->isOk());
+    EXPECT_EQ(plainTree(), (Tree{{"a", "text"}}));
+}
+
 TEST_F(State, IsWrittenDuringALongCycle)
 {
     for (char const* const name : {"a", "b", "c"})
@@ -317,13 +358,14 @@ TEST_F(State, StaysWholeWhenItCantBeWritten)
 
 constexpr struct {
     char const* what;
-    char const *source, *dest; // below the test's folder; null: never set
+    char const *source, *dest, *temp = nullptr; // below the test's folder; null: never set
 } folderCases[] = {
     {"no source", nullptr, "out"},
     {"no destination", "in", nullptr},
     {"one in the other", "in", "in/encrypted"},
     {"one in the other through a link", "link", "in/encrypted"},
     {"twice the same", "out", "out"},
+    {"plain copies in the encrypted one", "in", "out", "out/temp"},
 };
 
 TEST_F(State, NeedsTwoSeparateFolders)
@@ -338,6 +380,8 @@ TEST_F(State, NeedsTwoSeparateFolders)
             other->setSourceFolder((top / row.source).wstring());
         if (row.dest)
             other->setDestFolder((top / row.dest).wstring());
+        if (row.temp)
+            other->setTempFolder((top / row.temp).wstring());
         other->initState();
         EXPECT_FALSE(other->isOk()) << row.what;
         EXPECT_EQ(other->parts().notifications.size(), 1u) << row.what;
