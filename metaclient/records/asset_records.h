@@ -49,8 +49,13 @@ public:
     std::string idstr() const override { return idText(id); }
     std::string geturn() const override { return asset + "-" + participant; }
 
-    // What the user has decided lately isn't undone by an earlier answer of the service.
-    bool outlives(AssetRight const& listed) const { return id == listed.id && isNewerThan(listed) && !isForeign(); }
+    // What the user has decided lately isn't undone by an earlier answer of the service. One that was made anew counts
+    // its revisions from the start; but no signature covers the id, so that doesn't do to let somebody in again.
+    bool outlives(AssetRight const& listed) const
+    {
+        bool const isWithdrawn = access == "deny" && listed.access != "deny";
+        return (id == listed.id || isWithdrawn) && isNewerThan(listed) && !isForeign();
+    }
     bool mayReplace(AssetRight const& theirs) const { return isNewerThan(theirs) || theirs.isForeign(); }
 
     // A process that is killed forgets which revisions it has given, and one that knows nothing of the other right

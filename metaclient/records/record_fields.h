@@ -141,14 +141,14 @@ public:
     void takeListed(T& listed)
     {
         T& self = static_cast<T&>(*this);
-        if (remoteDirty && self.id == 0)
+        if (remoteDirty && self.id == 0) {
             yieldTo(listed);
-        else if (remoteDirty)
-            self.id = listed.isForeign() ? self.id : listed.id; // another one if the record was deleted and made again
-        else if (self.outlives(listed))
+        } else if (remoteDirty || self.outlives(listed)) {
             remoteDirty = localDirty = true;
-        else
+            self.id = listed.isForeign() ? self.id : listed.id; // another one if the record was deleted and made again
+        } else {
             copyUpdate(listed);
+        }
     }
 
     // Those of older clients can't be checked, and pass.

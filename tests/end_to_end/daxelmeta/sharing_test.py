@@ -98,6 +98,19 @@ class LyingService(SharedFolder):
         self.service.add(maker=1, word="assetright", records=[right])
         self.assertEqual(self.keys_given(), [])
 
+    def test_repeats_the_right_of_somebody_who_was_shut_out(self):
+        self.owner.sync(False)
+        self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
+        self.owner.sync(False)
+        right = json.loads(self.owner.evaluate("getMyRights()[0].toJSON(True)"))
+        self.owner.run("changeAccess(getMyRights()[0], 'deny')")
+        self.owner.sync(False)
+        self.owner.run("getMyRights()[0].delete()")
+        self.service.add(maker=1, word="assetright", records=[right])
+        for _ in range(2):
+            self.assertEqual(self.keys_given(), [self.guest.evaluate("getMyPID().urn")], "from before")
+        self.assertEqual(self.owner.evaluate("[right.access for right in AssetRight.queryAll()]"), ["deny"])
+
     def test_has_a_right_signed_as_a_challenge(self):
         right = {"access": "allow", "asset": self.owner.evaluate("getMyAssets()[1].urn"), "revision": 1,
                  "owner": self.owner.evaluate("getMyPID().urn"), "participant": self.mallory.evaluate("getMyPID().urn")}
