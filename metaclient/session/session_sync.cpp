@@ -144,8 +144,10 @@ void setAsideUnsentOfLostAssets(URNMap<Asset> const& assets)
     std::erase_if(*myFeatures, isLost);
     // Files may have been encrypted with a key already. It waits, in case that the asset comes back.
     for (boost::shared_ptr<AssetKey> const& key : recordsOf(myKeys))
-        if (key->id == 0)
-            key->remoteDirty = !isLost(key);
+        if (key->id == 0 && key->remoteDirty == isLost(key)) {
+            key->remoteDirty = !key->remoteDirty;
+            key->localDirty = true;
+        }
 }
 
 void refreshLists()

@@ -4,6 +4,7 @@
 #include "account/login.h"
 #include "account/password.h"
 #include "session/dataset.h"
+#include "session/session_persistence.h"
 #include "session_fixture.h"
 #include "sharing/access_requests.h"
 #include "sharing/asset_keys.h"
@@ -327,11 +328,13 @@ TEST_F(SessionSync, SendsNothingMoreForAnAssetThatIsDeletedElsewhere)
     boost::shared_ptr<Asset> const asset = findOrAddAsset("Docs", "dropbox", "c1");
     sync(false);
     Asset(*asset).del();
-    issueAssetKey(asset);
+    boost::shared_ptr<AssetKey> const unsent = issueAssetKey(asset);
     auto const right = boost::make_shared<AssetRight>();
     right->asset = asset->urn;
     myRights->push_back(right);
+    serializeAll(true);
     EXPECT_THROW(sync(true), DaxelException);
+    EXPECT_TRUE(unsent->localDirty) << "or it would be sent again after a restart";
     sync(false);
     EXPECT_THAT(*myRights, testing::IsEmpty());
     EXPECT_THAT(*myKeys, testing::SizeIs(3)) << "files may have been encrypted with them";
