@@ -135,11 +135,16 @@ void changePassword(std::string const& oldPassword, std::string const& newPasswo
     try {
         changed.fileIn(sproxy->url);
     } catch (DaxelException const&) {
-        if (!isFiled(mySID->shash, sproxy->url))
+        if (isFiled(mySID->shash, sproxy->url)) {
+            takeUser(user);
+            myUser->expectedEtag = expectedEtag;
+            throw;
+        }
+        // Either another client was first, or this change took effect, and the service can be asked again.
+        if (!isFiled(changed.shash, sproxy->url))
             yieldToOtherPassword();
-        takeUser(user);
-        myUser->expectedEtag = expectedEtag;
-        throw;
+        changed.id = changed.shash;
+        changed.remoteDirty = false;
     }
     *mySID = changed;
     mySID->localDirty = true;

@@ -251,6 +251,20 @@ TEST_F(AccountTest, KeepsThePasswordThatAnotherDeviceHasGivenItSince)
     EXPECT_THAT(passwordsOf(email, {"old", "new", "newest"}), testing::ElementsAre("newest"));
 }
 
+// The connection was gone for the answer and for the question whether the change took effect.
+TEST_F(AccountTest, HasItsNewPasswordAlsoWhenThatIsHeardLate)
+{
+    createAccount(email, "Owner", "old", "");
+    sync(false);
+    answer("sids", 500, "{}", 1, true);
+    answer("sids", 500, "{}", 1);
+    changePassword("old", "new");
+    EXPECT_TRUE(loggedIn());
+    sync(false);
+    changePassword("new", "newest");
+    EXPECT_THAT(passwordsOf(email, {"old", "new", "newest"}), testing::ElementsAre("newest"));
+}
+
 // Another device has changed it and changed it back.
 TEST_F(AccountTest, TakesANewPasswordInPlaceOfANewerSecretIdentity)
 {
