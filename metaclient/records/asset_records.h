@@ -16,6 +16,9 @@ public:
     std::string idstr() const override { return idText(id); }
     std::string geturn() const override { return urn; }
 
+    // Or the service could make somebody else the owner, who would choose the keys.
+    static constexpr bool mayHaveOlderSignature = false;
+
     bool outlives(Asset const& listed) const { return isReplacedByOthers(listed); }
 
     // The text that names the asset to another user, who asks for access with it.
@@ -137,6 +140,9 @@ public:
     char const* stem() const override { return "assetrequest"; }
     std::string idstr() const override { return idText(id); }
     std::string geturn() const override { return asset + "-" + participant; }
+
+    // Or anybody could ask in the user's name for a folder that they want the user to trust.
+    static constexpr bool mayHaveOlderSignature = false;
 
     std::string asset, participant, record, signature;
     boost::shared_ptr<Asset> pAsset; // the session's, when it holds it

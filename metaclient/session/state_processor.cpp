@@ -157,7 +157,7 @@ bool StateProcessor::mayUse(AssetKey const& key) const
     boost::shared_ptr<XPID> const owner = asset->owner == myUrn_ ? nullptr : xpids_.record(asset->owner);
     if (owner && owner->hasItsOwnKey() && key.isForeign(owner->pubkey))
         return false;
-    if (asset->object_kind == "priv")
+    if (asset->object_kind == "priv" || asset->owner == myUrn_)
         return true;
     boost::shared_ptr<AssetRight> const right = rights_.record(key.asset + "-" + myUrn_);
     return !right || right->access != "deny";

@@ -234,6 +234,12 @@ class SomebodyElsesFolder(ServiceCase):
             user=user.evaluate("getMyPID().urn"),
         )
         stranger.sync(True)
+        stranger.run(
+            "request = AssetRequest(); request.asset, request.participant = right.asset, right.participant\n"
+            "request.signature = 'V1-older'"
+        )
+        request = json.loads(stranger.evaluate("request.toJSON(True)"))
+        self.service.add(maker=1, word="assetrequest", records=[request])
         user.sync(True)
         self.assertEqual(user.evaluate("len(getMyAssets())"), 3)
 
@@ -271,7 +277,7 @@ class PlantedRecords(SharedFolder):
         for sequence, signature in ((2, ""), (3, "V1-older"), (2**31 - 1, "")):
             self.plant("AssetKey", participant=owner, keysequence=sequence, keymaterial=known, signature=signature)
         self.plant("AssetKey", participant=guest, keysequence=1, keymaterial=known)
-        self.plant("AssetRight", participant=owner, access="deny")
+        self.plant("AssetRight", participant=owner, access="deny", signature="V1-older")
         self.plant("AssetRight", participant=guest, access="allow")
         self.owner.sync(True)
         self.assertEqual(self.usable_key(), self.key)
@@ -285,6 +291,16 @@ class PlantedRecords(SharedFolder):
         self.owner.run("changeAccess([r for r in getMyRights() if r.participant == guest][0], 'deny')", guest=guest)
         self.owner.sync(True)
         self.assertEqual(len(self.usable_key()), 2)
+
+    def test_do_not_take_the_folder_itself(self):
+        """Its new owner would choose the keys."""
+        owner, mallory = [client.evaluate("getMyPID().urn") for client in (self.owner, self.mallory)]
+        known = self.mallory.evaluate("encryptSessionKey('known to mallory', key)", key=self.owner.getPubkey())
+        self.plant("AssetKey", owner=mallory, participant=owner, keysequence=2, keymaterial=known)
+        self.service.overwrite(word="asset", id=self.owner.evaluate("getMyAssets()[1].id"), signed={"owner": mallory},
+                               signature="V1-older")
+        self.owner.sync(True)
+        self.assertEqual(self.usable_key(), self.key)
 
     def test_are_passed_over_by_guests(self):
         """The owner could not open what a guest encrypts with such a key."""
