@@ -126,9 +126,12 @@ void doubtNewAssets(URNMap<Asset> const& known)
 // The answer stays: requests may be deleted once they are granted.
 void trustRequestedAssets(URNMap<Asset> const& assets)
 {
+    // Nobody asks for an own asset. But the user's key to it has all members of a request, and would pass for one.
+    std::string const ownEnding = "-" + myPID->urn;
     for (boost::shared_ptr<AssetRequest> const& request : recordsOf(myRequests)) {
         boost::shared_ptr<Asset> const asset = assets.record(request->asset);
-        if (asset && asset->isUnasked && request->participant == myPID->urn && !request->isForeign()) {
+        if (asset && asset->isUnasked && !asset->urn.ends_with(ownEnding) && request->participant == myPID->urn &&
+            !request->isForeign()) {
             asset->isUnasked = false;
             asset->localDirty = true;
         }

@@ -297,8 +297,14 @@ class PlantedRecords(SharedFolder):
         owner, mallory = [client.evaluate("getMyPID().urn") for client in (self.owner, self.mallory)]
         known = self.mallory.evaluate("encryptSessionKey('known to mallory', key)", key=self.owner.getPubkey())
         self.plant("AssetKey", owner=mallory, participant=owner, keysequence=2, keymaterial=known)
+        key = json.loads(self.owner.evaluate("[k for k in getMyKeys() if k.asset == urn][0].toJSON(True)", urn=self.urn))
         self.service.overwrite(word="asset", id=self.owner.evaluate("getMyAssets()[1].id"), signed={"owner": mallory},
                                signature="V1-older")
+        new_device = self.client()
+        new_device.login("owner@example.org", "owner")
+        self.service.add(maker=1, word="assetrequest", records=[key])  # it says all that a request does
+        new_device.sync(True)
+        self.assertEqual(new_device.evaluate("findOrAddAsset('Docs', 'dropbox', 'c1').owner"), owner)
         self.owner.sync(True)
         self.assertEqual(self.usable_key(), self.key)
 
