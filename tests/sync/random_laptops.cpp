@@ -297,7 +297,7 @@ bool RandomLaptops::isSettled(World const& world, int laptop, std::string const&
     auto const here = world.containers[laptop].find(name), there = world.containers[!laptop].find(name);
     bool const isHere = here != world.containers[laptop].end(), isThere = there != world.containers[!laptop].end();
     return isCarried(world, !laptop, name) && isHere == isThere && (!isHere || here->second == there->second) &&
-           !client_.isBringing(name);
+           !client_.isBringingInto(name);
 }
 
 // Whether nobody else's change of it is on its way. Where a file has taken a folder's name, or the reverse, the other
