@@ -93,6 +93,22 @@ TEST_F(ContainerTest, OnlyTheLastTextOfASecondIsCopied)
     EXPECT_EQ(timeOf(inside / "b"), 1'600'000'000);
 }
 
+// Programs for disk images and music give a file its old date back. Cloud clients go by dates and sizes, and may come
+// to look only after the second change.
+TEST_F(ContainerTest, EachTextGivesItsContainerAnotherDateOrSize)
+{
+    std::set<std::uintmax_t> sizes;
+    for (std::string const text : {"first", "other", "third"}) {
+        save(inside / "a", text);
+        ASSERT_TRUE(copy(inside / "a", outside / "a"));
+        EXPECT_EQ(timeOf(outside / "a.daxel"), 1'600'000'000);
+        sizes.insert(fs::file_size(outside / "a.daxel"));
+        ASSERT_TRUE(copy(outside / "a.daxel", inside / "b"));
+        EXPECT_EQ(readFile(inside / "b"), text);
+    }
+    EXPECT_EQ(sizes.size(), 3u);
+}
+
 TEST_F(ContainerTest, WhatCanNotBeCopiedChangesNothing)
 {
     save(inside / "plain.txt", "plain");
