@@ -602,6 +602,32 @@ TEST_F(PairOfContainers, WhatAKilledProcessHasDecryptedGoesAtTheNextStart)
     EXPECT_TRUE(fs::exists(temp / "somebody's/file"));
 }
 
+// The host may have been started twice. What the other process has written so far mustn't be taken for the whole.
+TEST_F(ContainerTest, AFileThatAnotherProcessCopiesIsLeftToIt)
+{
+    save(inside / "a", "text");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    fs::path const unfinished = handler.genTempPath((inside / "b").wstring());
+    {
+        PrivateFolder const theirs(boostPath(unfinished));
+        save(unfinished / "file", "te");
+        try {
+            copy(outside / "a.daxel", inside / "b");
+            ADD_FAILURE();
+        } catch (boost::system::system_error const& error) {
+            EXPECT_EQ(error.code(), boost::system::errc::device_or_resource_busy);
+        }
+        EXPECT_EQ(readFile(unfinished / "file"), "te");
+    }
+    EXPECT_TRUE(isTempFolderEmpty());
+
+    // Killed before it had a lock, a process holds up nobody.
+    save(unfinished / "file", "te");
+    EXPECT_TRUE(copy(outside / "a.daxel", inside / "b"));
+    EXPECT_EQ(readFile(inside / "b"), "text");
+    EXPECT_TRUE(isTempFolderEmpty());
+}
+
 TEST_F(ContainerTest, WhateverTheMomentNothingPlainStaysOfAKilledCopy)
 {
     save(inside / "a", "secret");
