@@ -75,7 +75,7 @@ bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& 
     auto const isStillThere = [&] { return ItemVersion::at(target.native()) == targetBefore; };
     std::wstring const name = target.wstring();
     boost::filesystem::path const kept =
-        name.substr(0, name.size() - containerExtension.size()) + conflictSuffix().append(containerExtension);
+        conflictPath(name.substr(0, name.size() - containerExtension.size())).append(containerExtension);
     if (!isStillThere() || !deliverCopy(copy, targetBefore, kept, {}))
         return false;
     // Each further attempt would add one.

@@ -868,6 +868,38 @@ TEST_F(ContainerTest, AConflictLeavesBothVersionsOnBothSides)
     fs::remove(outside / "a.daxel.1700000000.daxel_conflict.daxel");
     EXPECT_TRUE(handler.conflictCopy(plain, container).empty());
     EXPECT_FALSE(fs::exists(outside / "a.daxel.1700000000.daxel_conflict.daxel"));
+
+    std::wstring noPlace = (outside / std::string(256, 'x') / "a.daxel").wstring();
+    EXPECT_TRUE(handler.conflictCopy(plain, noPlace).empty());
+}
+
+// A letter can take four bytes, a name has 255, and that of a copy is longer still.
+TEST_F(PairOfContainers, AConflictOfFilesWithLongNamesLosesNothing)
+{
+    std::time_t now = 1'700'000'000;
+    Clock::now = [&] { return now; };
+    Clock::sleep = [](auto) {};
+    std::string const letters = "\u6587\u6587\u6587\u6587\u6587\u6587\u6587\u6587\u6587\u6587\u6587";
+    auto const fileOf = [&](char const* number) { // alike but for their middle, which is left out
+        return letters + letters + letters + letters + letters + letters + number + letters + ".txt";
+    };
+    for (char const* const number : {"1", "2"}) {
+        save(inside / fileOf(number), std::string("theirs ") + number);
+        ASSERT_TRUE(copy(inside / fileOf(number), outside / fileOf(number)));
+        save(inside / fileOf(number), std::string("mine ") + number);
+    }
+    start();
+    pair.syncCycle();
+    for (char const* const number : {"1", "2"})
+        save(inside / fileOf(number), std::string("later ") + number, now);
+    now += 10;
+    pair.syncCycle();
+
+    std::multiset<std::string> kept;
+    for (auto const& file : fs::directory_iterator(outside))
+        if (file.path().extension() == ".daxel" && copy(file.path(), folder / "text"))
+            kept.insert(readFile(folder / "text"));
+    EXPECT_EQ(kept, (std::multiset<std::string>{"later 1", "later 2", "mine 1", "mine 2", "theirs 1", "theirs 2"}));
 }
 
 } // namespace
