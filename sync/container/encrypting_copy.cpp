@@ -52,11 +52,8 @@ int packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
         // Made here, the container gets the mode of an ordinary new file.
         CryptoSyncCopyHandler::writeFile(container, {});
         int const status = makeContainer(source.wstring(), container.wstring(), password, assetEntry, compressFlag);
-        if (status != 0) {
-            COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
-            throwRefusal(status, source);
+        if (status != 0)
             return status;
-        }
         ItemVersion const sourceNow = ItemVersion::at(source.native());
         if (sourceNow.kind != ItemKind::file)
             return ZuStatus::fileNotFound;
@@ -78,7 +75,7 @@ bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& 
     auto const isStillThere = [&] { return ItemVersion::at(target.native()) == targetBefore; };
     std::wstring const name = target.wstring();
     boost::filesystem::path const kept =
-        name.substr(0, name.size() - containerExtension.size()) + conflictSuffix().append(containerExtension);
+        conflictPath(name.substr(0, name.size() - containerExtension.size())).append(containerExtension);
     if (!isStillThere() || !deliverCopy(copy, targetBefore, kept, {}))
         return false;
     // Each further attempt would add one.
@@ -156,8 +153,13 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
         source, sourceBefore, container, target, size / (compressFlag ? bestDeflation : 1), size + size / 1000 + 16384};
     refusals.foresee(job);
     try {
-        if (int const status =
-                packAtRest(source, sourceBefore, container, password, assetEntryOf(asset, wrapped), compressFlag)) {
+        int status = packAtRest(source, sourceBefore, container, password, assetEntryOf(asset, wrapped), compressFlag);
+        // Some programs give a file its old date back, and a file that is moved over another may share its second.
+        if (status == 0 && targetBefore.kind == ItemKind::file && targetBefore.time.tv_sec == sourceBefore.time.tv_sec)
+            status = outgrow(container.wstring(), targetBefore.size);
+        if (status != 0) {
+            COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
+            throwRefusal(status, source);
             if (status != ZuStatus::fileNotFound)
                 reportFailure(source, "It can't be packed, status " + std::to_string(status));
             return false;

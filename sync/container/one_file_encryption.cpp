@@ -10,12 +10,12 @@
 #include <Brimcore/archive/options/item_options.h>
 #include <Brimcore/codecs/compress_method.h>
 #include <Brimcore/crypto/crypto_method.h>
+#include <Brimcore/foundation/file_system.h>
 #include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -178,14 +178,15 @@ void update(wchar_t const* archive, std::wstring_view metaFile, bool keepsCommen
 }
 
 // Gives a ZIP archive a comment. Without one, it ends in the two bytes for the comment's length.
-void appendComment(std::filesystem::path const& archive, std::size_t length)
+void appendComment(std::wstring const& archive, std::size_t length)
 {
-    std::fstream stream(archive, std::ios::binary | std::ios::in | std::ios::out);
-    stream.seekp(-2, std::ios::end);
-    stream.put(static_cast<char>(length)).put(static_cast<char>(length >> 8)) << std::string(length, ' ');
-    stream.close();
-    if (!stream)
-        throw ZuException(ZuStatus::writingFailed);
+    std::string end{static_cast<char>(length), static_cast<char>(length >> 8)};
+    end.append(length, ' ');
+    ZuPtr<ZuStream> const stream =
+        zuCreateFileStream(archive.c_str(), ZuFileAccess::write, 0, ZuFileDisposition::openExisting);
+    stream->seek(-2, ZU_SEEK_END);
+    stream->write(end.data(), static_cast<unsigned int>(end.size()));
+    stream->close();
 }
 
 void encryptInPlace(std::wstring_view file, std::wstring_view archive, char const* password, std::wstring_view metaFile,
@@ -226,18 +227,25 @@ int makeContainer(std::wstring const& file, std::wstring const& container, std::
     });
 }
 
-int replaceAssetEntry(std::wstring const& container, std::wstring const& assetEntry)
+int outgrow(std::wstring const& container, std::uintmax_t formerSize)
 {
     return resultOf([&] {
         constexpr std::uintmax_t longestComment = 0xffff;
-        std::filesystem::path const file = nativeFromWide(container);
-        std::uintmax_t const before = std::filesystem::file_size(file);
-        update(container.c_str(), assetEntry, false);
-        // Larger each time: the client may only come to look after the second change.
-        std::uintmax_t const missing = before + 1 - std::min(before + 1, std::filesystem::file_size(file));
+        std::uintmax_t const size = std::filesystem::file_size(nativeFromWide(container));
+        std::uintmax_t const missing = formerSize + 1 - std::min(formerSize + 1, size);
         if (missing != 0 && missing <= longestComment)
-            appendComment(file, missing);
+            appendComment(container, missing);
     });
+}
+
+int replaceAssetEntry(std::wstring const& container, std::wstring const& assetEntry)
+{
+    std::uintmax_t formerSize = 0;
+    int const status = resultOf([&] {
+        formerSize = std::filesystem::file_size(nativeFromWide(container));
+        update(container.c_str(), assetEntry, false);
+    });
+    return status != 0 ? status : outgrow(container, formerSize);
 }
 
 } // namespace Daxel

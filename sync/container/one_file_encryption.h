@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 namespace Daxel {
@@ -9,8 +10,11 @@ namespace Daxel {
 int makeContainer(std::wstring const& file, std::wstring const& container, std::string const& password,
                   std::string const& assetEntry, int compressFlag);
 
-// Puts an asset entry into a container, in place of the old one. The container gets another size by that, whatever its
-// entries hold: cloud clients that know a file by its time and size would miss the change.
+// Makes a new container larger than the one that it replaces, whatever it holds: cloud clients that know a file by its
+// time and size would miss the change. Another size wouldn't do, as they may only come to look after the second change.
+int outgrow(std::wstring const& container, std::uintmax_t formerSize);
+
+// Puts an asset entry into a container, in place of the old one. The container outgrows itself by that.
 int replaceAssetEntry(std::wstring const& container, std::wstring const& assetEntry);
 
 } // namespace Daxel

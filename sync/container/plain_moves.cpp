@@ -48,7 +48,7 @@ void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
     // Somebody has taken a container's extension away. As a plain file it would replace what it holds.
     if (!getPasswordFromMeta(source).assets.empty()) {
         bool const isNameTaken(ItemVersion::at(addExtension(target)));
-        moveWithoutReplacing(source, addExtension(isNameTaken ? target + conflictSuffix() : target));
+        moveWithoutReplacing(source, addExtension(isNameTaken ? conflictPath(target) : target));
         return;
     }
     if (isCloudClients(outsideFolder, target))
@@ -56,7 +56,7 @@ void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
     target.replace(0, outsideFolder.size(), insideFolder);
     ItemVersion const stray = ItemVersion::at(source.native()), plain = ItemVersion::at(target);
     if (isNewer(plain, stray))
-        moveWithoutReplacing(source, target + conflictSuffix());
+        moveWithoutReplacing(source, conflictPath(target));
     else
         deliverCopy(source, stray, target, plain, true);
 }
@@ -71,18 +71,21 @@ bool CryptoSyncCopyHandler::copyDir(boost::filesystem::path, boost::filesystem::
 std::vector<std::wstring> CryptoSyncCopyHandler::conflictCopy(std::wstring& a, std::wstring& b)
 {
     COPYHANDLER_DEBUG("conflictCopy() %s, %s", nativeFromWide(a).c_str(), nativeFromWide(b).c_str());
-    std::wstring const suffix = conflictSuffix();
-    std::wstring const besideA = a + suffix, besideB = b + suffix;
+    std::time_t const now = Clock::now();
+    std::wstring const besideA = conflictPath(a, now), besideB = conflictPath(b, now);
+    boost::filesystem::path copyOfA;
     try {
+        boost::filesystem::path const target = handleExtension(besideB);
         if (!copyFile(a, besideB))
             return {};
+        copyOfA = target;
         if (copyFile(b, besideA))
             return {besideA, besideB};
     } catch (boost::system::system_error const& error) {
         COPYHANDLER_DEBUG("conflictCopy() %s", error.what());
     }
     boost::system::error_code ignored;
-    remove(boost::filesystem::path(handleExtension(besideB)), ignored);
+    remove(copyOfA, ignored);
     return {};
 }
 

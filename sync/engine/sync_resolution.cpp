@@ -296,7 +296,7 @@ private:
 
     void giveOwnName(std::wstring const& key)
     {
-        std::wstring const newKey = key + conflictSuffix();
+        std::wstring const newKey = conflictPath(key);
         for (Tree* const tree : {&tree1_, &tree2_}) {
             std::wstring const file = tree->pathFor(key, false), renamed = tree->pathFor(newKey, false);
             if (ItemVersion::at(file).kind != ItemKind::file)

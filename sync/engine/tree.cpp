@@ -104,12 +104,12 @@ bool Tree::records(std::wstring const& path, bool isFolder) const
 
 std::vector<std::wstring> Tree::keptVersions(std::wstring const& path, Tree const& other) const
 {
-    std::wstring const beginning = path + L'.';
+    std::wstring const stem = conflictStem(path), beginning = stem + L'.';
     std::vector<std::wstring> copies;
     for (auto state = states.lower_bound(beginning); state != states.end() && state->first.starts_with(beginning);
          ++state) {
         std::wstring const& copy = state->first;
-        std::wstring const suffix = keyBelow(path, copy, false).substr(1); // ".1700000000.daxel_conflict"
+        std::wstring const suffix = keyBelow(stem, copy, false).substr(1); // ".1700000000.daxel_conflict"
         if (suffix.ends_with(conflictExtension) && suffix.find(L'.', 1) == suffix.size() - conflictExtension.size() &&
             ItemVersion::at(copy) && !ItemVersion::at(other.counterpartOf(*this, copy, false)))
             copies.push_back(copy);

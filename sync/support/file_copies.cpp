@@ -1,6 +1,5 @@
 #include "support/file_copies.h"
 
-#include "support/clock.h"
 #include "support/path_relations.h"
 
 #include <Brimcore/foundation/replace_file.h>
@@ -48,9 +47,9 @@ bool haveEqualContents(boost::filesystem::path const& a, boost::filesystem::path
     return streamA.eof() && streamB.eof();
 }
 
-std::wstring conflictSuffix()
+std::wstring conflictPath(std::wstring const& path, std::time_t now)
 {
-    return L"." + std::to_wstring(Clock::now()).append(conflictExtension);
+    return conflictStem(path).append(L".").append(std::to_wstring(now)).append(conflictExtension);
 }
 
 bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sourceBefore,

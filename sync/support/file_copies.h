@@ -2,10 +2,12 @@
 
 #pragma once
 
+#include "support/clock.h"
 #include "support/disk_items.h"
 
 #include <boost/filesystem/path.hpp>
 
+#include <ctime>
 #include <string>
 
 namespace Daxel {
@@ -13,8 +15,8 @@ namespace Daxel {
 // False when one of them can't be read.
 bool haveEqualContents(boost::filesystem::path const& a, boost::filesystem::path const& b);
 
-// For the name of a file whose own name is taken by something that has to stay as well.
-std::wstring conflictSuffix();
+// The path for a file whose own one is taken by something that has to stay as well.
+std::wstring conflictPath(std::wstring const& path, std::time_t now = Clock::now());
 
 // The last step of every copyFile. Gives the finished file the time that its source had when the copy began, and moves
 // it to the target. False when the target isn't any more what it was then: somebody has saved there, and that is newer.

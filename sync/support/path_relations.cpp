@@ -1,11 +1,14 @@
 #include "support/path_relations.h"
 
+#include "support/md5_helper.h"
+
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <boost/filesystem/operations.hpp>
 
 #include <sys/stat.h>
 
+#include <climits>
 #include <filesystem>
 
 namespace Daxel {
@@ -57,6 +60,24 @@ std::wstring keyBelow(std::wstring_view root, std::wstring_view path, bool isFol
 std::wstring_view lastComponent(std::wstring_view path)
 {
     return path.substr(path.rfind(L'/') + 1);
+}
+
+std::wstring conflictStem(std::wstring const& path)
+{
+    // The other tree may get a copy as well, as a container.
+    constexpr std::size_t room =
+        NAME_MAX - std::string_view(".1700000000").size() - conflictExtension.size() - containerExtension.size();
+    constexpr std::size_t endLength = 12; // ".docx.daxel", or the number of a photo
+    std::wstring const name(lastComponent(path));
+    if (nativeFromWide(name).size() <= room)
+        return path;
+    // Other files may differ only in what is left out.
+    std::wstring const end =
+        L'~' + Md5Helper::GetHashFromString(name).substr(0, 8) + name.substr(name.size() - endLength);
+    std::wstring beginning = name.substr(0, name.size() - endLength);
+    while (nativeFromWide(beginning + end).size() > room)
+        beginning.pop_back();
+    return path.substr(0, path.size() - name.size()) + beginning + end;
 }
 
 bool isDownload(std::wstring_view path)

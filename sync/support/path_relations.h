@@ -29,6 +29,10 @@ std::wstring keyBelow(std::wstring_view root, std::wstring_view path, bool isFol
 
 std::wstring_view lastComponent(std::wstring_view path);
 
+// What the paths of all second versions of a file begin with, up to the "." before their time: its own path, unless
+// they would get names that are too long for a disk.
+std::wstring conflictStem(std::wstring const& path);
+
 // Whether a file is a container on its way: "letter.daxel.part" or the like until it's whole. What this system adds to
 // names makes none.
 bool isDownload(std::wstring_view path);

@@ -33,29 +33,40 @@ bool isOwnFolder(boost::filesystem::path const& folder)
     return lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
 }
 
-bool isAbandoned(boost::filesystem::path const& folder)
+// The folder is that of whoever holds its lock; nobody else may touch what lies in it. -1, and errno, when another one
+// does, or when there is no lock and flags don't say to make it.
+int takeLock(boost::filesystem::path const& folder, int flags = 0)
 {
-    int const lock = open((folder / lockName).c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    std::string const path = (folder / lockName).native();
+    int const lock = open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC | flags, S_IRUSR | S_IWUSR);
     if (lock < 0)
-        return false;
-    bool const isFree = flock(lock, LOCK_EX | LOCK_NB) == 0;
+        return lock;
+    // Some disks know no locks. And by now the folder may have gone, and another one have its name.
+    struct stat taken, there;
+    if ((flock(lock, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) && fstat(lock, &taken) == 0 &&
+        lstat(path.c_str(), &there) == 0 && taken.st_ino == there.st_ino)
+        return lock;
     close(lock);
-    return isFree;
+    errno = EBUSY;
+    return -1;
 }
 
 // The lock goes last. Whoever is killed before that has left a folder that is known as abandoned.
-void removeWithLock(boost::filesystem::path const& folder)
+void removeWithLock(boost::filesystem::path const& folder, int lock)
 {
     try {
         FolderListing items(folder.native(), false);
         while (auto const item = items.next())
             if (item->name != lockName)
-                unlinkat(items.descriptor(), std::string(item->name).c_str(), 0);
-    } catch (boost::filesystem::filesystem_error const&) {
-        return; // the next use of the name meets what is left, and says so
+                std::filesystem::remove_all(std::filesystem::path(folder.native()) / item->name);
+        unlink((folder / lockName).c_str());
+    } catch (std::exception const&) {
+        // The next use of the name meets what is left, and says so.
     }
-    std::error_code ignored;
-    std::filesystem::remove_all(folder.native(), ignored);
+    bool const isRemoved = rmdir(folder.c_str()) == 0;
+    close(lock);
+    if (!isRemoved) // network disks keep what is open
+        rmdir(folder.c_str());
 }
 
 } // namespace
@@ -68,37 +79,31 @@ PrivateFolder::PrivateFolder(boost::filesystem::path folder) : folder_(std::move
         boost::filesystem::create_directories(folder_.parent_path());
         isMade = make();
     } else if (!isMade && errno == EEXIST && isOwnFolder(folder_)) {
-        removeWithLock(folder_);
+        // Without a lock it was left by a process that was killed before it could make one.
+        int const lock = takeLock(folder_, O_CREAT);
+        if (lock < 0)
+            fail(folder_, errno);
+        removeWithLock(folder_, lock);
         isMade = make();
     }
     if (!isMade)
         fail(folder_, errno);
-    lock_ = open((folder_ / lockName).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    lock_ = takeLock(folder_, O_CREAT);
     if (lock_ < 0) {
         int const error = errno;
         rmdir(folder_.c_str());
         fail(folder_, error);
     }
-    flock(lock_, LOCK_EX | LOCK_NB);
 }
 
 PrivateFolder::~PrivateFolder()
 {
-    // Network disks keep what is open.
-    close(lock_);
-    // Mostly nothing but the lock is left: what was made here has moved to its place.
-    for (boost::filesystem::path const& file : files_)
-        unlink(file.c_str());
-    unlink((folder_ / lockName).c_str());
-    if (rmdir(folder_.c_str()) == 0)
-        return;
-    std::error_code ignored; // the next use of the name meets what is left, and says so
-    std::filesystem::remove_all(folder_.native(), ignored);
+    removeWithLock(folder_, lock_);
 }
 
-boost::filesystem::path PrivateFolder::file(boost::filesystem::path const& name)
+boost::filesystem::path PrivateFolder::file(boost::filesystem::path const& name) const
 {
-    return files_.emplace_back(folder_ / name);
+    return folder_ / name;
 }
 
 void PrivateFolder::clearAbandoned(boost::filesystem::path const& tempFolder)
@@ -106,8 +111,8 @@ void PrivateFolder::clearAbandoned(boost::filesystem::path const& tempFolder)
     boost::system::error_code unreadable;
     boost::filesystem::directory_iterator folder(tempFolder, unreadable);
     for (; folder != boost::filesystem::directory_iterator(); folder.increment(unreadable))
-        if (isOwnFolder(*folder) && isAbandoned(*folder))
-            removeWithLock(*folder);
+        if (int const lock = isOwnFolder(*folder) ? takeLock(*folder) : -1; lock >= 0)
+            removeWithLock(*folder, lock);
 }
 
 } // namespace Daxel

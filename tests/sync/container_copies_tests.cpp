@@ -93,6 +93,22 @@ TEST_F(ContainerTest, OnlyTheLastTextOfASecondIsCopied)
     EXPECT_EQ(timeOf(inside / "b"), 1'600'000'000);
 }
 
+// Programs for disk images and music give a file its old date back. Cloud clients go by dates and sizes, and may come
+// to look only after the second change.
+TEST_F(ContainerTest, EachTextGivesItsContainerAnotherDateOrSize)
+{
+    std::set<std::uintmax_t> sizes;
+    for (std::string const text : {"first", "other", "third"}) {
+        save(inside / "a", text);
+        ASSERT_TRUE(copy(inside / "a", outside / "a"));
+        EXPECT_EQ(timeOf(outside / "a.daxel"), 1'600'000'000);
+        sizes.insert(fs::file_size(outside / "a.daxel"));
+        ASSERT_TRUE(copy(outside / "a.daxel", inside / "b"));
+        EXPECT_EQ(readFile(inside / "b"), text);
+    }
+    EXPECT_EQ(sizes.size(), 3u);
+}
+
 TEST_F(ContainerTest, WhatCanNotBeCopiedChangesNothing)
 {
     save(inside / "plain.txt", "plain");
@@ -586,6 +602,32 @@ TEST_F(PairOfContainers, WhatAKilledProcessHasDecryptedGoesAtTheNextStart)
     EXPECT_TRUE(fs::exists(temp / "somebody's/file"));
 }
 
+// The host may have been started twice. What the other process has written so far mustn't be taken for the whole.
+TEST_F(ContainerTest, AFileThatAnotherProcessCopiesIsLeftToIt)
+{
+    save(inside / "a", "text");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    fs::path const unfinished = handler.genTempPath((inside / "b").wstring());
+    {
+        PrivateFolder const theirs(boostPath(unfinished));
+        save(unfinished / "file", "te");
+        try {
+            copy(outside / "a.daxel", inside / "b");
+            ADD_FAILURE();
+        } catch (boost::system::system_error const& error) {
+            EXPECT_EQ(error.code(), boost::system::errc::device_or_resource_busy);
+        }
+        EXPECT_EQ(readFile(unfinished / "file"), "te");
+    }
+    EXPECT_TRUE(isTempFolderEmpty());
+
+    // Killed before it had a lock, a process holds up nobody.
+    save(unfinished / "file", "te");
+    EXPECT_TRUE(copy(outside / "a.daxel", inside / "b"));
+    EXPECT_EQ(readFile(inside / "b"), "text");
+    EXPECT_TRUE(isTempFolderEmpty());
+}
+
 TEST_F(ContainerTest, WhateverTheMomentNothingPlainStaysOfAKilledCopy)
 {
     save(inside / "a", "secret");
@@ -828,6 +870,38 @@ TEST_F(ContainerTest, AConflictLeavesBothVersionsOnBothSides)
     fs::remove(outside / "a.daxel.1700000000.daxel_conflict.daxel");
     EXPECT_TRUE(handler.conflictCopy(plain, container).empty());
     EXPECT_FALSE(fs::exists(outside / "a.daxel.1700000000.daxel_conflict.daxel"));
+
+    std::wstring noPlace = (outside / std::string(256, 'x') / "a.daxel").wstring();
+    EXPECT_TRUE(handler.conflictCopy(plain, noPlace).empty());
+}
+
+// A letter can take four bytes, a name has 255, and that of a copy is longer still.
+TEST_F(PairOfContainers, AConflictOfFilesWithLongNamesLosesNothing)
+{
+    std::time_t now = 1'700'000'000;
+    Clock::now = [&] { return now; };
+    Clock::sleep = [](auto) {};
+    std::string const letters = "\u6587\u6587\u6587\u6587\u6587\u6587\u6587\u6587\u6587\u6587\u6587";
+    auto const fileOf = [&](char const* number) { // alike but for their middle, which is left out
+        return letters + letters + letters + letters + letters + letters + number + letters + ".txt";
+    };
+    for (char const* const number : {"1", "2"}) {
+        save(inside / fileOf(number), std::string("theirs ") + number);
+        ASSERT_TRUE(copy(inside / fileOf(number), outside / fileOf(number)));
+        save(inside / fileOf(number), std::string("mine ") + number);
+    }
+    start();
+    pair.syncCycle();
+    for (char const* const number : {"1", "2"})
+        save(inside / fileOf(number), std::string("later ") + number, now);
+    now += 10;
+    pair.syncCycle();
+
+    std::multiset<std::string> kept;
+    for (auto const& file : fs::directory_iterator(outside))
+        if (file.path().extension() == ".daxel" && copy(file.path(), folder / "text"))
+            kept.insert(readFile(folder / "text"));
+    EXPECT_EQ(kept, (std::multiset<std::string>{"later 1", "later 2", "mine 1", "mine 2", "theirs 1", "theirs 2"}));
 }
 
 } // namespace
