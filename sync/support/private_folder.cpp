@@ -41,10 +41,10 @@ int takeLock(boost::filesystem::path const& folder, int flags = 0)
     int const lock = open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC | flags, S_IRUSR | S_IWUSR);
     if (lock < 0)
         return lock;
-    // Some disks know no locks. And by now the folder may have gone, and another one have its name.
-    struct stat taken, there;
+    // Some disks know no locks. And by now its last owner may have removed the folder.
+    struct stat taken;
     if ((flock(lock, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) && fstat(lock, &taken) == 0 &&
-        lstat(path.c_str(), &there) == 0 && taken.st_ino == there.st_ino)
+        taken.st_nlink != 0)
         return lock;
     close(lock);
     errno = EBUSY;
@@ -98,12 +98,22 @@ PrivateFolder::PrivateFolder(boost::filesystem::path folder) : folder_(std::move
 
 PrivateFolder::~PrivateFolder()
 {
-    removeWithLock(folder_, lock_);
+    // Mostly nothing but the lock is left: what was made here has moved to its place.
+    for (boost::filesystem::path const& file : files_)
+        unlink(file.c_str());
+    unlink((folder_ / lockName).c_str());
+    bool const isRemoved = rmdir(folder_.c_str()) == 0;
+    close(lock_);
+    if (isRemoved)
+        return;
+    // Network disks keep what is open. And from here on another process may use the name.
+    if (int const lock = takeLock(folder_, O_CREAT); lock >= 0)
+        removeWithLock(folder_, lock);
 }
 
-boost::filesystem::path PrivateFolder::file(boost::filesystem::path const& name) const
+boost::filesystem::path PrivateFolder::file(boost::filesystem::path const& name)
 {
-    return folder_ / name;
+    return files_.emplace_back(folder_ / name);
 }
 
 void PrivateFolder::clearAbandoned(boost::filesystem::path const& tempFolder)

@@ -4,6 +4,8 @@
 
 #include <boost/filesystem/path.hpp>
 
+#include <vector>
+
 namespace Daxel {
 
 // Its names can be computed, so somebody may have put a folder or a link there first. Throws a
@@ -17,13 +19,14 @@ public:
     PrivateFolder& operator=(PrivateFolder const&) = delete;
 
     // Where a file of this name may be made. One that is still there at the end goes with the folder.
-    boost::filesystem::path file(boost::filesystem::path const& name) const;
+    boost::filesystem::path file(boost::filesystem::path const& name);
 
     // Removes those that killed processes have left in the temporary folder. Others may still use it, too.
     static void clearAbandoned(boost::filesystem::path const& tempFolder);
 
 private:
     boost::filesystem::path const folder_;
+    std::vector<boost::filesystem::path> files_;
     int lock_ = -1;
 };
 
