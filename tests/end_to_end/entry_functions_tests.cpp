@@ -11,6 +11,7 @@
 #include <cstring>
 #include <memory>
 #include <thread>
+#include <unistd.h>
 
 static bool isForeignMd5Used = false;
 
@@ -113,6 +114,13 @@ TEST_F(EntryFunctions, LetNoExceptionOut)
     EXPECT_NE(readFile(folder_ / "state/syncpair.log").find("ERROR"), std::string::npos);
     daxsync_sync_cycle(pair_.get());
     EXPECT_TRUE(fs::exists(folder_ / "encrypted/a.daxel"));
+}
+
+// They may have nothing to do with the pair.
+TEST_F(EntryFunctions, LetForkedChildrenExit)
+{
+    GTEST_FLAG_SET(death_test_style, "fast");
+    EXPECT_EXIT((alarm(10), std::exit(0)), testing::ExitedWithCode(0), "");
 }
 
 // A user quits at any moment, and the host's other thread knows nothing of it.
