@@ -51,7 +51,7 @@ BRIMCORE_API void daxsync_set_compression_flag(daxsync_pair* pair, int flag);
  *
  * A key that was set wrongly has encrypted files already. To correct it, call daxsync_change_assetkey for the encrypted
  * folder with the same id and sequence and the right key, while the wrong one is still set, and then set the right one
- * here. */
+ * here. When that call has told of failures, begin again later by setting the wrong key once more. */
 BRIMCORE_API void daxsync_set_assetkey(daxsync_pair* pair, char const* assetId, int sequence, char const* key,
                                        char const* insidePath);
 /* With insidePath the folder loses all of its keys: set those again that it's to keep, or new files there get the key
@@ -62,10 +62,11 @@ BRIMCORE_API void daxsync_clear_assets(daxsync_pair* pair);
 /* Asked during a cycle for a key that is missing. */
 BRIMCORE_API void daxsync_cb_register_keynotfound(daxsync_pair* pair, KeyNotFoundCallback callback);
 /* Makes this the only key of all containers below an encrypted folder that open with a known one. While another key is
- * set under the same id and sequence, only those change that open with it. Answers how many there were: 0 also when
- * it's given a file, and -1 for a folder that is missing or holds plain files. The key isn't known to the pair by that.
- * Call it after daxsync_init_state, or the next renaming of these containers takes the plain files away until the new
- * key is set. */
+ * set under the same id and sequence, only those change that open with it. Answers how many have changed: 0 also when
+ * it's given a file, and -1 for a folder that is missing or holds plain files. Each that should have changed and
+ * couldn't is named in an "ERROR" notification, and still needs its old key. The new key isn't known to the pair by
+ * that. Call it after daxsync_init_state, or the next renaming of these containers takes the plain files away until the
+ * new key is set. */
 BRIMCORE_API int daxsync_change_assetkey(daxsync_pair* pair, char const* assetId, int sequence, char const* key,
                                          char const* folder);
 

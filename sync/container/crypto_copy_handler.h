@@ -98,9 +98,11 @@ public:
 
     // Re-keying: how many containers below the folder now open with this key alone; -1 when that isn't a folder, or
     // lies in the inside folder. Where the reference still stands for another key, only the containers of that one are
-    // changed.
-    int changeAssetKey(std::wstring const& folder, std::string const& assetId, int sequence, std::string const& key);
-    // Takes references and their keys. Adds them to the assets of the container, or replaces those.
+    // changed. What should have changed and couldn't is logged, and its paths are added to the failures.
+    int changeAssetKey(std::wstring const& folder, std::string const& assetId, int sequence, std::string const& key,
+                       std::vector<std::wstring>* failures = nullptr);
+    // Takes references and their keys. Adds them to the assets of the container, or replaces those. False when there is
+    // nothing to add, or no key opens the container. One that opens and can't be changed throws a std::exception.
     bool insertAssetsIntoDaxel(boost::filesystem::path const& container, std::map<std::string, std::string> assets,
                                bool replace);
 

@@ -116,6 +116,23 @@ TEST_F(EntryFunctions, LetNoExceptionOut)
     EXPECT_TRUE(fs::exists(folder_ / "encrypted/a.daxel"));
 }
 
+// The header tells to set the right key after this. What still has the wrong one wouldn't open from then on.
+TEST_F(EntryFunctions, TellWhichContainersKeepAWrongKey)
+{
+    daxsync_set_assetkey(pair_.get(), "me", 1, "wrong", nullptr);
+    writeFile(folder_ / "plain/a", "text");
+    daxsync_init_state(pair_.get());
+    daxsync_sync_cycle(pair_.get());
+    daxsync_clear_notifications(pair_.get());
+    writeFile(folder_ / "encrypted/rubbish.daxel", "rubbish");
+    writeFile(folder_ / "file", "");
+    daxsync_set_temp_folder(pair_.get(), (folder_ / "file").c_str());
+    EXPECT_EQ(daxsync_change_assetkey(pair_.get(), "me", 1, "right", (folder_ / "encrypted").c_str()), 0);
+    EXPECT_EQ(notifications(), L"{\"notifications\":[{\"type\":\"ERROR\",\"message\":\"Could not change the key of "
+                               L"a.daxel, see the log\"}]}");
+    EXPECT_NE(readFile(folder_ / "state/syncpair.log").find("encrypted/a.daxel: "), std::string::npos);
+}
+
 // They may have nothing to do with the pair.
 TEST_F(EntryFunctions, LetForkedChildrenExit)
 {
