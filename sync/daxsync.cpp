@@ -119,7 +119,8 @@ void daxsync_set_assetkey(daxsync_pair* pair, char const* assetId, int sequence,
     guarded(pair, [&](SyncPair& engine) {
         SecretString secret;
         secret.assign(key);
-        handlerOf(engine).setAssetKey(assetId, sequence, secret, optionalPath(insidePath));
+        if (!handlerOf(engine).setAssetKey(assetId, sequence, secret, optionalPath(insidePath)))
+            engine.putNotification(L"ERROR", L"A key's folder lies in neither of the two, see the log");
     });
 }
 

@@ -43,11 +43,13 @@ BRIMCORE_API void daxsync_set_log_folder(daxsync_pair* pair, char const* folder)
 /* 0 stores the files in their containers, anything else deflates them. */
 BRIMCORE_API void daxsync_set_compression_flag(daxsync_pair* pair, int flag);
 
-/* A key protects the files below insidePath, or all others when that is null. Of several keys for one folder new files
- * get the one that was set last, whatever its sequence: set the newest last, or a withdrawn key stays in use. Without a
- * folder it's the one with the highest sequence. Set the older ones too, or give them when asked: a container that
- * opens with none of them is kept as a conflict copy when its file is saved. Key texts are 64 hexadecimal digits, 43 or
- * 44 characters of Base64, or a passphrase.
+/* A key protects the files below insidePath, or all others when that is null. The folder may be named by its path in
+ * either tree. A relative path starts from the plain folder, or else from the current one, as those of the pair do.
+ *
+ * Of several keys for one folder new files get the one that was set last, whatever its sequence: set the newest last,
+ * or a withdrawn key stays in use. Without a folder it's the one with the highest sequence. Set the older ones too, or
+ * give them when asked: a container that opens with none of them is kept as a conflict copy when its file is saved. Key
+ * texts are 64 hexadecimal digits, 43 or 44 characters of Base64, or a passphrase.
  *
  * A key that was set wrongly has encrypted files already. To correct it, call daxsync_change_assetkey for the encrypted
  * folder with the same id and sequence and the right key, while the wrong one is still set, and then set the right one

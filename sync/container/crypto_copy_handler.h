@@ -65,8 +65,8 @@ public:
     void test_isDaxelShare() const;
 
     // Asset keys. A reference is the asset's id, ":" and the key's number. Without a folder the asset becomes the
-    // default.
-    void setAssetKey(std::string const& assetId, int sequence, std::string const& key, std::wstring const& folder);
+    // default. False for a folder that lies in neither of the two.
+    bool setAssetKey(std::string const& assetId, int sequence, std::string const& key, std::wstring const& folder);
     void removeAssetKey(std::string const& assetId, int sequence, std::wstring const& folder);
     void clearAssets();
     void dumpAssets() const;
@@ -117,7 +117,13 @@ public:
     int compressFlag = 0;
 
 private:
+    // The folder as the assets know it, by whatever path the host names it.
     std::wstring folderKey(std::wstring const& folder) const;
+    bool isElsewhere(std::wstring const& folder) const;
+    // The plain folder's name for what a path leads to; empty when that lies in neither folder.
+    std::wstring behindLinks(std::wstring const& path) const;
+    // The plain counterpart of a path in either tree, or of one that starts there. The disk isn't asked.
+    std::wstring insidePath(std::wstring const& path) const;
     std::string assetOfFile(std::wstring const& path) const;
     // The asset of the deepest folder above the path that has one, or empty.
     std::string assetOfFolders(std::wstring const& path) const;

@@ -133,6 +133,17 @@ TEST_F(EntryFunctions, TellWhichContainersKeepAWrongKey)
     EXPECT_NE(readFile(folder_ / "state/syncpair.log").find("encrypted/a.daxel: "), std::string::npos);
 }
 
+// The files that it was meant for get the default key instead.
+TEST_F(EntryFunctions, TellWhenAKeysFolderIsInNeitherTree)
+{
+    for (fs::path const& known : {fs::path("Team"), fs::path("/Team still to come"), folder_ / "encrypted/Team"})
+        daxsync_set_assetkey(pair_.get(), "team", 1, "key", known.c_str());
+    EXPECT_EQ(notifications(), L"{\"notifications\":[]}");
+    daxsync_set_assetkey(pair_.get(), "team", 1, "key", (folder_ / "plian/Team").c_str());
+    EXPECT_NE(notifications().find(L"ERROR"), std::wstring::npos);
+    EXPECT_NE(readFile(folder_ / "state/syncpair.log").find("plian/Team"), std::string::npos);
+}
+
 // They may have nothing to do with the pair.
 TEST_F(EntryFunctions, LetForkedChildrenExit)
 {
