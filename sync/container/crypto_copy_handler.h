@@ -127,6 +127,8 @@ private:
     std::string assetOfFile(std::wstring const& path) const;
     // The asset of the deepest folder above the path that has one, or empty.
     std::string assetOfFolders(std::wstring const& path) const;
+    // Whether all that two plain paths hold, or would hold, gets the same keys.
+    bool haveSameAssets(std::wstring const& a, std::wstring const& b) const;
     bool askForKey(std::string const& reference, SecretString& key);
     // Asks the host, too, when there is an asset to ask for.
     ArchiveAccess findAccess(OpenContainer& container);
