@@ -287,6 +287,9 @@ Pair prepare(fs::path inside, fs::path outside)
         if (!folder->has_filename()) // it was given with a slash at the end
             *folder = folder->parent_path();
     }
+    if (liesIn(inside, outside) || liesIn(outside, inside))
+        throw std::runtime_error("One folder holds the other, and they have to lie side by side:\n" + inside.native() +
+                                 '\n' + outside.native());
     for (fs::path const& folder : {inside, outside})
         if (liesIn(folder, fs::weakly_canonical(home.folder)))
             throw std::runtime_error("The key is kept in " + home.folder.native() + ", which lies in " +
