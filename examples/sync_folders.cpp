@@ -158,6 +158,51 @@ std::string keyFor(Home const& home, fs::path const& outside, fs::path const& us
     return readKey(home.keyFile);
 }
 
+// The next text with this name; empty after the last. A host of your own has a JSON library for that.
+std::string takeText(std::wstring_view& json, std::wstring const& name)
+{
+    std::wstring const start = L'"' + name + L"\":\"";
+    std::string text;
+    std::size_t const at = json.find(start);
+    if (at == json.npos)
+        return text;
+    for (json.remove_prefix(at + start.size()); json.front() != L'"'; json.remove_prefix(1)) {
+        if (json.front() == L'\\')
+            json.remove_prefix(1);
+        char bytes[MB_LEN_MAX];
+        int const length = std::wctomb(bytes, json.front());
+        text += length > 0 ? std::string(bytes, length) : "?";
+    }
+    return text;
+}
+
+// What can't be copied fails in every cycle, but is news only in the first. Answers whether anything has failed.
+bool printNotifications(daxsync_pair* pair)
+{
+    static std::set<std::string> failures;
+    static bool isKeyExplained = false;
+
+    std::set<std::string> const knownFailures = std::exchange(failures, {});
+    wchar_t* text = nullptr;
+    int const length = daxsync_get_notifications_JSON(pair, &text);
+    std::wstring_view json(text, length);
+    for (std::string type = takeText(json, L"type"); !type.empty(); type = takeText(json, L"type")) {
+        std::string const message = takeText(json, L"message");
+        bool const isFailure = type == "ERROR";
+        if (isFailure)
+            failures.insert(message);
+        if (!knownFailures.contains(message))
+            std::cout << message << std::endl;
+        if (isFailure && message.ends_with(".daxel") && !std::exchange(isKeyExplained, true))
+            std::cout << "The log tells why. If it's the key, the container comes from a device with another one,\n"
+                         "and one of the two needs the other's.\n"
+                      << Home().whereToBringTheKey() << std::endl;
+    }
+    freeme(text);
+    daxsync_clear_notifications(pair);
+    return !failures.empty();
+}
+
 struct Pair {
     fs::path inside, outside, state;
     // A copy of the key that the containers of this device have. The user's is another one once he has brought it here.
@@ -191,10 +236,20 @@ struct Pair {
     // Else the other devices could open nothing that was saved here until now.
     void changeKey(daxsync_pair* handle) const
     {
+        // An unmounted disk leaves an empty folder, in which nothing fails.
+        daxsync_scan_src_changes(handle);
+        daxsync_scan_dest_changes(handle);
+        if (!daxsync_ok(handle))
+            return;
+        printNotifications(handle); // they tell of other things
         int const changed = daxsync_change_assetkey(handle, "me", 1, key.c_str(), outside.c_str());
         daxsync_set_assetkey(handle, "me", 1, key.c_str(), nullptr);
-        if (changed < 0) // the folder is missing
+        bool const hasFailed = printNotifications(handle);
+        if (changed < 0 || hasFailed) {
+            std::cout << "Some containers still need the old key. I give them yours when you start me again."
+                      << std::endl;
             return;
+        }
         fs::path const formerKey = state / ("former_key." + std::to_string(std::time(nullptr)));
         fs::rename(usedKey, formerKey);
         keepKey(usedKey, key);
@@ -202,50 +257,6 @@ struct Pair {
                   << "\nThe old key is kept in " << formerKey.native() << std::endl;
     }
 };
-
-// The next text with this name; empty after the last. A host of your own has a JSON library for that.
-std::string takeText(std::wstring_view& json, std::wstring const& name)
-{
-    std::wstring const start = L'"' + name + L"\":\"";
-    std::string text;
-    std::size_t const at = json.find(start);
-    if (at == json.npos)
-        return text;
-    for (json.remove_prefix(at + start.size()); json.front() != L'"'; json.remove_prefix(1)) {
-        if (json.front() == L'\\')
-            json.remove_prefix(1);
-        char bytes[MB_LEN_MAX];
-        int const length = std::wctomb(bytes, json.front());
-        text += length > 0 ? std::string(bytes, length) : "?";
-    }
-    return text;
-}
-
-// What can't be copied fails in every cycle, but is news only in the first.
-void printNotifications(daxsync_pair* pair)
-{
-    static std::set<std::string> failures;
-    static bool isKeyExplained = false;
-
-    std::set<std::string> const knownFailures = std::exchange(failures, {});
-    wchar_t* text = nullptr;
-    int const length = daxsync_get_notifications_JSON(pair, &text);
-    std::wstring_view json(text, length);
-    for (std::string type = takeText(json, L"type"); !type.empty(); type = takeText(json, L"type")) {
-        std::string const message = takeText(json, L"message");
-        bool const isFailure = type == "ERROR";
-        if (isFailure)
-            failures.insert(message);
-        if (!knownFailures.contains(message))
-            std::cout << message << std::endl;
-        if (isFailure && message.ends_with(".daxel") && !std::exchange(isKeyExplained, true))
-            std::cout << "The log tells why. If it's the key, the container comes from a device with another one,\n"
-                         "and one of the two needs the other's.\n"
-                      << Home().whereToBringTheKey() << std::endl;
-    }
-    freeme(text);
-    daxsync_clear_notifications(pair);
-}
 
 void keepInStep(Pair const& folders)
 {
@@ -276,6 +287,9 @@ Pair prepare(fs::path inside, fs::path outside)
         if (!folder->has_filename()) // it was given with a slash at the end
             *folder = folder->parent_path();
     }
+    if (liesIn(inside, outside) || liesIn(outside, inside))
+        throw std::runtime_error("One folder holds the other, and they have to lie side by side:\n" + inside.native() +
+                                 '\n' + outside.native());
     for (fs::path const& folder : {inside, outside})
         if (liesIn(folder, fs::weakly_canonical(home.folder)))
             throw std::runtime_error("The key is kept in " + home.folder.native() + ", which lies in " +

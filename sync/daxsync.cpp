@@ -4,6 +4,7 @@
 #include "container/secret_string.h"
 #include "engine/engine_log.h"
 #include "engine/sync_pair.h"
+#include "support/path_relations.h"
 #include "support/process_exit.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -12,6 +13,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <vector>
 
 using namespace Daxel;
 
@@ -117,7 +119,8 @@ void daxsync_set_assetkey(daxsync_pair* pair, char const* assetId, int sequence,
     guarded(pair, [&](SyncPair& engine) {
         SecretString secret;
         secret.assign(key);
-        handlerOf(engine).setAssetKey(assetId, sequence, secret, optionalPath(insidePath));
+        if (!handlerOf(engine).setAssetKey(assetId, sequence, secret, optionalPath(insidePath)))
+            engine.putNotification(L"ERROR", L"A key's folder lies in neither of the two, see the log");
     });
 }
 
@@ -146,8 +149,13 @@ int daxsync_change_assetkey(daxsync_pair* pair, char const* assetId, int sequenc
         SecretString secret;
         secret.assign(key);
         std::wstring const below = wideFromNative(folder);
+        std::vector<std::wstring> failures;
         engine.renewContainers(
-            below, [&] { containers = handlerOf(engine).changeAssetKey(below, assetId, sequence, secret); });
+            below, [&] { containers = handlerOf(engine).changeAssetKey(below, assetId, sequence, secret, &failures); });
+        for (std::wstring const& path : failures)
+            engine.putNotification(
+                L"ERROR",
+                std::wstring(L"Could not change the key of ").append(lastComponent(path)).append(L", see the log"));
     });
     return containers;
 }

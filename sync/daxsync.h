@@ -43,15 +43,17 @@ BRIMCORE_API void daxsync_set_log_folder(daxsync_pair* pair, char const* folder)
 /* 0 stores the files in their containers, anything else deflates them. */
 BRIMCORE_API void daxsync_set_compression_flag(daxsync_pair* pair, int flag);
 
-/* A key protects the files below insidePath, or all others when that is null. Of several keys for one folder new files
- * get the one that was set last, whatever its sequence: set the newest last, or a withdrawn key stays in use. Without a
- * folder it's the one with the highest sequence. Set the older ones too, or give them when asked: a container that
- * opens with none of them is kept as a conflict copy when its file is saved. Key texts are 64 hexadecimal digits, 43 or
- * 44 characters of Base64, or a passphrase.
+/* A key protects the files below insidePath, or all others when that is null. The folder may be named by its path in
+ * either tree. A relative path starts from the plain folder, or else from the current one, as those of the pair do.
+ *
+ * Of several keys for one folder new files get the one that was set last, whatever its sequence: set the newest last,
+ * or a withdrawn key stays in use. Without a folder it's the one with the highest sequence. Set the older ones too, or
+ * give them when asked: a container that opens with none of them is kept as a conflict copy when its file is saved. Key
+ * texts are 64 hexadecimal digits, 43 or 44 characters of Base64, or a passphrase.
  *
  * A key that was set wrongly has encrypted files already. To correct it, call daxsync_change_assetkey for the encrypted
  * folder with the same id and sequence and the right key, while the wrong one is still set, and then set the right one
- * here. */
+ * here. When that call has told of failures, begin again later by setting the wrong key once more. */
 BRIMCORE_API void daxsync_set_assetkey(daxsync_pair* pair, char const* assetId, int sequence, char const* key,
                                        char const* insidePath);
 /* With insidePath the folder loses all of its keys: set those again that it's to keep, or new files there get the key
@@ -62,10 +64,11 @@ BRIMCORE_API void daxsync_clear_assets(daxsync_pair* pair);
 /* Asked during a cycle for a key that is missing. */
 BRIMCORE_API void daxsync_cb_register_keynotfound(daxsync_pair* pair, KeyNotFoundCallback callback);
 /* Makes this the only key of all containers below an encrypted folder that open with a known one. While another key is
- * set under the same id and sequence, only those change that open with it. Answers how many there were: 0 also when
- * it's given a file, and -1 for a folder that is missing or holds plain files. The key isn't known to the pair by that.
- * Call it after daxsync_init_state, or the next renaming of these containers takes the plain files away until the new
- * key is set. */
+ * set under the same id and sequence, only those change that open with it. Answers how many have changed: 0 also when
+ * it's given a file, and -1 for a folder that is missing or holds plain files. Each that should have changed and
+ * couldn't is named in an "ERROR" notification, and still needs its old key. The new key isn't known to the pair by
+ * that. Call it after daxsync_init_state, or the next renaming of these containers takes the plain files away until the
+ * new key is set. */
 BRIMCORE_API int daxsync_change_assetkey(daxsync_pair* pair, char const* assetId, int sequence, char const* key,
                                          char const* folder);
 

@@ -47,6 +47,12 @@ void preferNewerKey(std::vector<std::string>& references)
         std::iter_swap(before, last);
 }
 
+// Hosts put paths together from parts that may end in a slash already.
+std::filesystem::path tidy(std::wstring const& path)
+{
+    return std::filesystem::path(nativeFromWide(path)).lexically_normal();
+}
+
 struct HostAnswer {
     int result = 1;
     char* key = nullptr;
@@ -65,11 +71,15 @@ struct HostAnswer {
 
 } // namespace
 
-void CryptoSyncCopyHandler::setAssetKey(std::string const& assetId, int sequence, std::string const& key,
+bool CryptoSyncCopyHandler::setAssetKey(std::string const& assetId, int sequence, std::string const& key,
                                         std::wstring const& folder)
 {
     std::string const reference = referenceTo(assetId, sequence);
     COPYHANDLER_DEBUG("setAssetKey() assetId with sequence = %s", reference.c_str());
+    bool const isFolderKnown = folder.empty() || !isElsewhere(folder);
+    if (!isFolderKnown)
+        COPYHANDLER_ERROR("No file gets the key %s, its folder lies in neither of the two: %s", reference.c_str(),
+                          nativeFromWide(folder).c_str());
     if (folder.empty()) {
         if (removeSequence(assetDefault) != assetId)
             defaultSequences.clear();
@@ -88,6 +98,7 @@ void CryptoSyncCopyHandler::setAssetKey(std::string const& assetId, int sequence
     auto* const bytes = reinterpret_cast<unsigned char*>(masked.data());
     mask(bytes, masked.size());
     CryptoHelper::charToHex(bytes, static_cast<int>(masked.size()), assetIdToKey[reference]);
+    return isFolderKnown;
 }
 
 void CryptoSyncCopyHandler::removeAssetKey(std::string const& assetId, int sequence, std::wstring const& folder)
@@ -189,14 +200,48 @@ std::string CryptoSyncCopyHandler::assetOfFolders(std::wstring const& path) cons
     return {};
 }
 
+std::wstring CryptoSyncCopyHandler::behindLinks(std::wstring const& path) const
+{
+    std::error_code error; // nothing lies in an empty path
+    std::wstring const real = realPath(path, error);
+    for (std::wstring const& root : {insideFolder, outsideFolder})
+        if (std::wstring const realRoot = realPath(root, error); liesIn(realRoot, real))
+            return absoluteFolder(insideFolder + keyBelow(realRoot, real, true));
+    return {};
+}
+
 std::wstring CryptoSyncCopyHandler::folderKey(std::wstring const& folder) const
 {
-    // Hosts put paths together from parts that may end in a slash already.
-    auto const tidy = [](std::wstring const& path) {
-        return wideFromNative(std::filesystem::path(nativeFromWide(path)).lexically_normal().native());
-    };
-    std::wstring below = tidy(folder);
-    for (std::wstring const& root : {tidy(insideFolder), tidy(outsideFolder)}) {
+    std::wstring const below = insidePath(folder);
+    if (insideFolder.empty())
+        return below;
+    std::wstring found = folder.starts_with(L'/') ? behindLinks(folder) : L"";
+    std::error_code error;
+    bool const isThere = std::filesystem::exists(nativeFromWide(below), error);
+    if (found.empty() && isThere)
+        found = behindLinks(below);
+    // The host may name all folders from its own current one.
+    std::filesystem::path const current = std::filesystem::current_path(error);
+    if (found.empty() && !isThere && !current.empty() && behindLinks(wideFromNative(current.native())).empty())
+        found = behindLinks(wideFromNative((current / tidy(folder).relative_path()).native()));
+    return found.empty() ? below : found;
+}
+
+bool CryptoSyncCopyHandler::isElsewhere(std::wstring const& folder) const
+{
+    if (insideFolder.empty() || !folder.starts_with(L'/') || !behindLinks(folder).empty())
+        return false;
+    // "/Team" may be meant from the plain folder, and still be to come.
+    std::string const path = tidy(folder).native(), top = path.substr(0, path.find('/', 1));
+    std::error_code error;
+    return std::filesystem::exists(top, error) && !std::filesystem::exists(nativeFromWide(folderKey(folder)), error);
+}
+
+std::wstring CryptoSyncCopyHandler::insidePath(std::wstring const& path) const
+{
+    std::wstring below = wideFromNative(tidy(path).native());
+    for (std::filesystem::path const& folder : {tidy(insideFolder), tidy(outsideFolder)}) {
+        std::wstring const root = wideFromNative(folder.native());
         if (liesIn(root, below)) {
             below.erase(0, root.size());
             break;

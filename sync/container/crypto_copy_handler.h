@@ -65,8 +65,8 @@ public:
     void test_isDaxelShare() const;
 
     // Asset keys. A reference is the asset's id, ":" and the key's number. Without a folder the asset becomes the
-    // default.
-    void setAssetKey(std::string const& assetId, int sequence, std::string const& key, std::wstring const& folder);
+    // default. False for a folder that lies in neither of the two.
+    bool setAssetKey(std::string const& assetId, int sequence, std::string const& key, std::wstring const& folder);
     void removeAssetKey(std::string const& assetId, int sequence, std::wstring const& folder);
     void clearAssets();
     void dumpAssets() const;
@@ -98,9 +98,11 @@ public:
 
     // Re-keying: how many containers below the folder now open with this key alone; -1 when that isn't a folder, or
     // lies in the inside folder. Where the reference still stands for another key, only the containers of that one are
-    // changed.
-    int changeAssetKey(std::wstring const& folder, std::string const& assetId, int sequence, std::string const& key);
-    // Takes references and their keys. Adds them to the assets of the container, or replaces those.
+    // changed. What should have changed and couldn't is logged, and its paths are added to the failures.
+    int changeAssetKey(std::wstring const& folder, std::string const& assetId, int sequence, std::string const& key,
+                       std::vector<std::wstring>* failures = nullptr);
+    // Takes references and their keys. Adds them to the assets of the container, or replaces those. False when there is
+    // nothing to add, or no key opens the container. One that opens and can't be changed throws a std::exception.
     bool insertAssetsIntoDaxel(boost::filesystem::path const& container, std::map<std::string, std::string> assets,
                                bool replace);
 
@@ -115,10 +117,18 @@ public:
     int compressFlag = 0;
 
 private:
+    // The folder as the assets know it, by whatever path the host names it.
     std::wstring folderKey(std::wstring const& folder) const;
+    bool isElsewhere(std::wstring const& folder) const;
+    // The plain folder's name for what a path leads to; empty when that lies in neither folder.
+    std::wstring behindLinks(std::wstring const& path) const;
+    // The plain counterpart of a path in either tree, or of one that starts there. The disk isn't asked.
+    std::wstring insidePath(std::wstring const& path) const;
     std::string assetOfFile(std::wstring const& path) const;
     // The asset of the deepest folder above the path that has one, or empty.
     std::string assetOfFolders(std::wstring const& path) const;
+    // Whether all that two plain paths hold, or would hold, gets the same keys.
+    bool haveSameAssets(std::wstring const& a, std::wstring const& b) const;
     bool askForKey(std::string const& reference, SecretString& key);
     // Asks the host, too, when there is an asset to ask for.
     ArchiveAccess findAccess(OpenContainer& container);

@@ -141,8 +141,10 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
     }
     genArchivePassword(password);
     std::string const wrapped = encryptArchivePassword(password, key);
-    if (wrapped.empty())
+    if (wrapped.empty()) {
+        reportFailure(source, key.empty() ? "The key " + asset + " is empty" : "Its password can't be encrypted");
         return false;
+    }
 
     PrivateFolder folder(genTempPathMetadata(destination.wstring()));
     boost::filesystem::path const container = folder.file("container");

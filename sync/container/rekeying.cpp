@@ -13,12 +13,14 @@
 
 #include <filesystem>
 #include <sstream>
+#include <stdexcept>
 
 namespace Daxel {
 
 namespace {
 
-std::vector<std::string> containersBelow(std::string const& folder)
+template <class Report>
+std::vector<std::string> containersBelow(std::string const& folder, Report const& reportUnchanged)
 {
     std::vector<std::string> containers;
     std::vector<std::string> folders{folder};
@@ -36,7 +38,7 @@ std::vector<std::string> containersBelow(std::string const& folder)
                     containers.push_back(std::move(path));
             }
         } catch (boost::filesystem::filesystem_error const& error) {
-            COPYHANDLER_DEBUG("changeAssetKey() %s", error.what());
+            reportUnchanged(next, error);
         }
     }
     return containers;
@@ -45,7 +47,7 @@ std::vector<std::string> containersBelow(std::string const& folder)
 } // namespace
 
 int CryptoSyncCopyHandler::changeAssetKey(std::wstring const& folder, std::string const& assetId, int sequence,
-                                          std::string const& key)
+                                          std::string const& key, std::vector<std::wstring>* failures)
 {
     COPYHANDLER_DEBUG("changeAssetKey() %s, %s", assetId.c_str(), nativeFromWide(folder).c_str());
     boost::system::error_code error;
@@ -59,9 +61,15 @@ int CryptoSyncCopyHandler::changeAssetKey(std::wstring const& folder, std::strin
         std::vector<std::string> const assets = getPasswordFromMeta(container).assets;
         return !assets.empty() && assets.back() == reference;
     };
+    // Once the former key has gone, nothing opens what still has it.
+    auto const reportUnchanged = [&](std::string const& path, std::exception const& failure) {
+        COPYHANDLER_ERROR("Could not change the key of %s: %s", path.c_str(), failure.what());
+        if (failures)
+            failures->push_back(wideFromNative(path));
+    };
     int changed = 0;
     // The containers are listed before the first one changes: each changed one is a new entry of its folder.
-    for (std::string const& container : containersBelow(nativeFromWide(absolutePath(folder)))) {
+    for (std::string const& container : containersBelow(nativeFromWide(absolutePath(folder)), reportUnchanged)) {
         ProcessExit::interruptionPoint();
         try {
             if (isCorrection && !opensWithFormer(container))
@@ -70,7 +78,7 @@ int CryptoSyncCopyHandler::changeAssetKey(std::wstring const& folder, std::strin
             assets[reference] = key;
             changed += insertAssetsIntoDaxel(container, std::move(assets), true);
         } catch (std::exception const& failure) {
-            COPYHANDLER_DEBUG("changeAssetKey() %s", failure.what());
+            reportUnchanged(container, failure);
         }
     }
     return changed;
@@ -108,7 +116,7 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
     for (auto& [reference, key] : keys) {
         std::string const wrapped = encryptArchivePassword(password, key);
         if (wrapped.empty())
-            continue;
+            throw std::runtime_error("The new key is empty");
         // put() would take a full stop in the reference for the path of a nested member.
         boost::property_tree::ptree asset;
         asset.push_back({reference, boost::property_tree::ptree(wrapped)});
@@ -126,8 +134,11 @@ bool CryptoSyncCopyHandler::insertAssetsIntoDaxel(boost::filesystem::path const&
     // The cloud client may write to the container at any moment, and would lose to a change made in place.
     std::filesystem::copy_file(container.native(), changed.native());
     int const status = replaceAssetEntry(changed.wstring(), entryFile.wstring());
-    COPYHANDLER_DEBUG("insertAssetsIntoDaxel() status %d", status);
-    return status == 0 && deliverCopy(changed, before, container, before);
+    if (status != 0)
+        throw std::runtime_error("Its list of keys can't be replaced, status " + std::to_string(status));
+    if (!deliverCopy(changed, before, container, before))
+        throw std::runtime_error("Somebody has changed it meanwhile");
+    return true;
 }
 
 } // namespace Daxel

@@ -3,6 +3,7 @@
 
 #include <boost/filesystem/operations.hpp>
 
+#include <algorithm>
 #include <cstdio>
 
 namespace Daxel {
@@ -32,7 +33,18 @@ bool CryptoSyncCopyHandler::mayRename(std::wstring from, std::wstring to)
     if (isDaxelShare(from) || isDaxelShare(to))
         return false;
     // A container would take its key along into a folder whose users may have another one.
-    return !isOutsideFolder(to) || assetOfFolders(folderKey(from)) == assetOfFolders(folderKey(to));
+    return !isOutsideFolder(to) || haveSameAssets(insidePath(from), insidePath(to));
+}
+
+bool CryptoSyncCopyHandler::haveSameAssets(std::wstring const& a, std::wstring const& b) const
+{
+    auto const assetOf = [this](std::wstring const& folder) { return assetOfFolders(folder + L'/'); };
+    // Folders below may have keys of their own.
+    return assetOf(a) == assetOf(b) && std::ranges::all_of(assetPathToId, [&](auto const& entry) {
+               std::wstring const& folder = entry.first;
+               return (!liesIn(a, folder) || assetOf(folder) == assetOf(b + folder.substr(a.size()))) &&
+                      (!liesIn(b, folder) || assetOf(folder) == assetOf(a + folder.substr(b.size())));
+           });
 }
 
 void CryptoSyncCopyHandler::test_isDaxelShare() const

@@ -4,6 +4,7 @@
 #include <log4cplus/configurator.h>
 #include <log4cplus/consoleappender.h>
 #include <log4cplus/fileappender.h>
+#include <log4cplus/helpers/property.h>
 #include <log4cplus/initializer.h>
 #include <log4cplus/layout.h>
 
@@ -18,6 +19,26 @@ namespace {
 
 constexpr long maxFileSize = 104'857'600;
 constexpr char linePattern[] = "%-12c %-5p %D{%a %m/%d/%y %H:%M:%S} [%b:%L] %m%n";
+
+// Loaded, log4cplus starts threads for asynchronous appenders, and exit() waits for them: in a forked child, which has
+// none of them, for ever. A host that logs with it already may need them.
+[[maybe_unused]] bool const hasNoThreads = [] {
+    bool const isUnused =
+        log4cplus::Logger::getCurrentLoggers().empty() && log4cplus::Logger::getRoot().getAllAppenders().empty();
+    if (isUnused)
+        log4cplus::deinitialize();
+    return isUnused;
+}();
+
+// Without those threads, an asynchronous appender would crash.
+log4cplus::helpers::Properties synchronousProperties(boost::filesystem::path const& file)
+{
+    log4cplus::helpers::Properties properties(file.native());
+    for (log4cplus::tstring const& name : properties.propertyNames())
+        if (name.ends_with(".AsyncAppend"))
+            properties.removeProperty(name);
+    return properties;
+}
 
 log4cplus::Logger rootLogger()
 {
@@ -42,7 +63,7 @@ void Log::init(boost::filesystem::path const& folder)
     boost::filesystem::path const properties = folder / "log.properties";
     try {
         if (exists(properties))
-            log4cplus::PropertyConfigurator(properties.native()).configure();
+            log4cplus::PropertyConfigurator(synchronousProperties(properties)).configure();
     } catch (std::exception const&) {
         std::fputs("Log::init() Exception on Properties\n", stderr);
     }

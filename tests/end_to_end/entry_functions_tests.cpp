@@ -11,6 +11,7 @@
 #include <cstring>
 #include <memory>
 #include <thread>
+#include <unistd.h>
 
 static bool isForeignMd5Used = false;
 
@@ -113,6 +114,41 @@ TEST_F(EntryFunctions, LetNoExceptionOut)
     EXPECT_NE(readFile(folder_ / "state/syncpair.log").find("ERROR"), std::string::npos);
     daxsync_sync_cycle(pair_.get());
     EXPECT_TRUE(fs::exists(folder_ / "encrypted/a.daxel"));
+}
+
+// The header tells to set the right key after this. What still has the wrong one wouldn't open from then on.
+TEST_F(EntryFunctions, TellWhichContainersKeepAWrongKey)
+{
+    daxsync_set_assetkey(pair_.get(), "me", 1, "wrong", nullptr);
+    writeFile(folder_ / "plain/a", "text");
+    daxsync_init_state(pair_.get());
+    daxsync_sync_cycle(pair_.get());
+    daxsync_clear_notifications(pair_.get());
+    writeFile(folder_ / "encrypted/rubbish.daxel", "rubbish");
+    writeFile(folder_ / "file", "");
+    daxsync_set_temp_folder(pair_.get(), (folder_ / "file").c_str());
+    EXPECT_EQ(daxsync_change_assetkey(pair_.get(), "me", 1, "right", (folder_ / "encrypted").c_str()), 0);
+    EXPECT_EQ(notifications(), L"{\"notifications\":[{\"type\":\"ERROR\",\"message\":\"Could not change the key of "
+                               L"a.daxel, see the log\"}]}");
+    EXPECT_NE(readFile(folder_ / "state/syncpair.log").find("encrypted/a.daxel: "), std::string::npos);
+}
+
+// The files that it was meant for get the default key instead.
+TEST_F(EntryFunctions, TellWhenAKeysFolderIsInNeitherTree)
+{
+    for (fs::path const& known : {fs::path("Team"), fs::path("/Team still to come"), folder_ / "encrypted/Team"})
+        daxsync_set_assetkey(pair_.get(), "team", 1, "key", known.c_str());
+    EXPECT_EQ(notifications(), L"{\"notifications\":[]}");
+    daxsync_set_assetkey(pair_.get(), "team", 1, "key", (folder_ / "plian/Team").c_str());
+    EXPECT_NE(notifications().find(L"ERROR"), std::wstring::npos);
+    EXPECT_NE(readFile(folder_ / "state/syncpair.log").find("plian/Team"), std::string::npos);
+}
+
+// They may have nothing to do with the pair.
+TEST_F(EntryFunctions, LetForkedChildrenExit)
+{
+    GTEST_FLAG_SET(death_test_style, "fast");
+    EXPECT_EXIT((alarm(10), std::exit(0)), testing::ExitedWithCode(0), "");
 }
 
 // A user quits at any moment, and the host's other thread knows nothing of it.

@@ -24,6 +24,37 @@ TEST_F(ContainerTest, TheDeepestFolderWithAnAssetDecides)
     EXPECT_EQ(handler.getAssetForPath(boostPath(inside / "A/f")), "me:1");
 }
 
+// Else its files would get the default key, which may be known to more people.
+TEST_F(ContainerTest, AFolderIsKnownByEachOfItsPaths)
+{
+    for (std::filesystem::path const& path : {inside / "Team", inside / "in/Nested", outside / "Team"})
+        std::filesystem::create_directories(path);
+    std::filesystem::create_directory_symlink(inside, folder / "link");
+    std::filesystem::create_directory_symlink(outside / "Team", folder / "shared");
+    std::filesystem::path const former = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path());
+    struct {
+        char const *what, *path, *file;
+    } const cases[] = {
+        {"from the current folder", "in/Team", "Team/f"},
+        {"from the current folder, and still to be made", "./in/Later/", "Later/f"},
+        {"from the plain folder", "in/Nested", "in/Nested/f"},
+        {"through a link", "link/Team", "Team/f"},
+        {"a link to the encrypted one", "shared", "Team/f"},
+    };
+    for (std::filesystem::path const& root : {inside, folder / "link"}) {
+        for (auto const& row : cases) {
+            CryptoSyncCopyHandler keys;
+            keys.setInsideFolder(root.wstring());
+            keys.setOutsideFolder(outside.wstring());
+            keys.setAssetKey("team", 1, "k", std::filesystem::path(row.path).wstring());
+            save(root / row.file, "");
+            EXPECT_EQ(keys.getAssetForPath(boostPath(root / row.file)), "team:1") << row.what;
+        }
+    }
+    std::filesystem::current_path(former);
+}
+
 // Under the default key nobody else could open what is saved there from now on.
 TEST_F(ContainerTest, AFolderKeepsItsAssetWhenAllFilesHaveMoved)
 {

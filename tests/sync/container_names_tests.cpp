@@ -38,6 +38,8 @@ TEST_F(ContainerTest, RenamesStayWithinTheirShare)
 {
     save(outside / "Team/.daxel.akf", "");
     save(outside / "Docs/sub/.daxel.akf", "");
+    for (wchar_t const* const folder : {L"Friends", L"Photos/Friends"})
+        handler.setAssetKey("friends", 1, "k", folder);
     struct {
         char const *what, *from, *to;
         bool mayRename;
@@ -48,6 +50,8 @@ TEST_F(ContainerTest, RenamesStayWithinTheirShare)
         {"between folders of a share", "in/Team/x/a", "in/Team/y/a", false},
         {"between ordinary folders", "in/Docs/a", "in/Docs/sub/a", true},
         {"the share itself", "in/Team", "in/Other/Team", true},
+        {"a folder with a key of its own", "out/Friends", "out/Docs/Friends", false},
+        {"a folder that holds one", "out/Photos", "out/Docs/Photos", false},
     };
     for (auto const& row : cases)
         EXPECT_EQ(handler.mayRename((folder / row.from).wstring(), (folder / row.to).wstring()), row.mayRename)

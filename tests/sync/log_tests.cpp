@@ -51,6 +51,20 @@ TEST_F(LogFile, TakesLevelsFromThePropertiesButNotTheirAppender)
     EXPECT_THAT(readFile(folder / "own.log"), Not(HasSubstr("detail 7")));
 }
 
+TEST_F(LogFile, NeedsNoThreadsForFurtherLoggers)
+{
+    writeFile(folder / "log.properties", "log4cplus.logger.MORE=INFO, OWN\n"
+                                         "log4cplus.appender.OWN=log4cplus::FileAppender\n"
+                                         "log4cplus.appender.OWN.AsyncAppend=true\n"
+                                         "log4cplus.appender.OWN.File=" +
+                                             (folder / "own.log").native() + "\n");
+    Log::init(boost::filesystem::path(folder.path().native()));
+    log4cplus::Logger more = Log::logger("MORE");
+    LOG4CPLUS_INFO(more, "news");
+    more.removeAllAppenders();
+    EXPECT_EQ(readFile(folder / "own.log"), "INFO - news\n");
+}
+
 TEST_F(LogFile, FollowsAConsoleThatManyPairsShare)
 {
     log4cplus::Logger::getRoot().removeAllAppenders();

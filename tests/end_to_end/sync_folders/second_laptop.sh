@@ -66,6 +66,14 @@ start third
 until_true '[ -e third/encrypted/three.daxel ] && grep -qxF "$top/third/$key" third/log'
 stop third
 cp "first/$key" "third/$key"
+# The disk with its containers isn't mounted when it gets the key.
+mv third/encrypted third/disk
+mkdir third/encrypted
+start third
+timeout 60 sh -c 'until grep -q "a disk missing" third/log; do sleep 0.1; done' || fail "it misses no disk"
+stop third
+rm -r third/encrypted
+mv third/disk third/encrypted
 start third
 until_true '[ -e first/plain/three ] && [ -e second/plain/three ] && [ -e third/plain/two ]'
 for laptop in first second third; do stop $laptop; done
