@@ -96,6 +96,26 @@ TEST_F(DamagedTar, KeepsBothFilesOfAnUpdatedArchive)
     }
 }
 
+// The link stands behind the newer file, under whose name the tree has the older one.
+TEST_F(DamagedTar, LinksToTheFileThatALinkWasMadeFor)
+{
+    make(
+        "echo old > c; ln c b; tar cf test.tar c b; rm c; echo newer > c; ln c d; echo > e; tar rf test.tar ./c ./d e");
+    for (unsigned int const flags : {0U, ZuArchiveOption::sequential}) {
+        TemporaryFolder const out;
+        extractAll(context, open(context, tar, flags), out.path());
+        EXPECT_TRUE(log->failures.empty());
+        EXPECT_EQ(readFile(out / "b") + readFile(out / "d"), "old\nnewer\n");
+    }
+    // Another entry is changed, and all are written anew.
+    ZuPtr<ZuDelayArchive> const archive =
+        zuOpenDelayFile(session, context, wideFromNative(tar).c_str(), ZU_ARCHIVE_TAR, nullptr);
+    archive->renameItem(context, archive->findItem(L"e", ZuItemFlag::file), nullptr, L"f");
+    archive->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    make("mkdir out; tar xf test.tar -C out");
+    EXPECT_EQ(readFile(folder / "out/b") + readFile(folder / "out/d"), "old\nnewer\n");
+}
+
 class CompressedTar : public TarTest {
 protected:
     // The codec goes back to its start, and nowhere else.

@@ -47,6 +47,12 @@ bool hasHeaderBehindEnd(ZuStream* archive)
     return false;
 }
 
+ZuArchiveItem* itemAt(ArchiveRootFolder& tree, wchar_t const* path)
+{
+    Links links;
+    return zuFindLinkedItem(links, &tree, path);
+}
+
 } // namespace
 
 void* TarExtractArchive::getInterface(unsigned int id)
@@ -180,7 +186,27 @@ ZuArchiveItem* TarExtractArchive::addToTree(TarArchiveItem* item)
             return known;
         }
     }
-    return rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
+    if (item->isLink() == ZU_LINK_HARD)
+        leadToNewestFile(*item);
+    ZuString const path = item->getName();
+    ZuArchiveItem* const entry = rootFolder_->addItem(item, ZuAddItem::number | ZuAddItem::skipEmpty);
+    bool const renamed = entry && (entry->getFlags() & ZuItemFlag::renamed);
+    ZuArchiveItem* const older = renamed ? itemAt(*rootFolder_, path) : nullptr;
+    if (older && !(entry->getFlags() & ZuItemFlag::folder))
+        newestFiles_[older] = entry;
+    return entry;
+}
+
+// A link knows its file by the name, which the tree has given to an older one.
+void TarExtractArchive::leadToNewestFile(TarArchiveItem& link)
+{
+    ZuString path;
+    link.getLinkInfo(path);
+    auto const newest = newestFiles_.empty() ? newestFiles_.end() : newestFiles_.find(itemAt(*rootFolder_, path));
+    if (newest == newestFiles_.end())
+        return;
+    newest->second->getFullName(path, nullptr, true);
+    link.setLinkName(path);
 }
 
 unsigned int TarExtractArchive::codecDamageOf(TarArchiveItem& item) const

@@ -33,6 +33,7 @@ private:
     void loadItems(Loading& loading);
     // Null when the tree doesn't take the item.
     ZuArchiveItem* addToTree(TarArchiveItem* item);
+    void leadToNewestFile(TarArchiveItem& link);
     // The status of a codec that failed while the archive was loaded, if the item's data may be wrong.
     unsigned int codecDamageOf(TarArchiveItem& item) const;
     ZuPtr<ZuStream> temporaryCopy(ZuArchiveContext* context, ZuStream* archive);
@@ -41,6 +42,8 @@ private:
     struct Pass;
     bool passItem(Pass& pass, TarArchiveItem& header, ZuArchiveItem* item);
 
+    // By the file that has the name in the tree, the last one that came under the same: hard links behind it mean it.
+    std::unordered_map<ZuArchiveItem*, ZuArchiveItem*> newestFiles_;
     unsigned long long fileCount_ = 0;
     // Mostly a codec tells at its end that something was wrong, and any file may be. But one that breaks off amid a
     // file, as in a cut archive, had the files before right: their damage would have spoilt this one's header.
