@@ -55,7 +55,19 @@ TEST(StateFile, MayBelongToAFolderGivenFromAnother)
     EXPECT_EQ(list.size(), 1u);
 }
 
-class State : public SyncedFolders {};
+class State : public SyncedFolders {
+protected:
+    // The pair stops before another folder, and the next start compares it instead of taking what it lacks for deleted.
+    void expectComparison(Tree const& result)
+    {
+        cycle();
+        EXPECT_FALSE(pair->isOk());
+        start();
+        cycle();
+        EXPECT_EQ(plainTree(), result);
+        EXPECT_EQ(encryptedTree(), result);
+    }
+};
 
 TEST_F(State, SurvivesARestart)
 {
@@ -239,12 +251,7 @@ TEST_F(State, OfTheFolderBeforeABackupWasRestoredDeletesNothing)
     Tree const before = plainTree();
     fs::rename(inside, top / "crashed");
     fs::rename(backup, inside);
-    cycle();
-    EXPECT_FALSE(pair->isOk());
-    start();
-    cycle();
-    EXPECT_EQ(plainTree(), before);
-    EXPECT_EQ(encryptedTree(), before);
+    expectComparison(before);
 }
 
 // A cloud client that is linked anew brings back what its server has, and may have sent nothing for weeks.
@@ -259,12 +266,7 @@ TEST_F(State, OfAnEncryptedFolderThatIsFetchedAnewDeletesNothing)
     fs::create_directory(outside); // on many disks with the old one's number
     writeFile(outside / "sent.daxel", sent);
     setTime(outside / "sent.daxel", now - 1);
-    cycle();
-    EXPECT_FALSE(pair->isOk());
-    start();
-    cycle();
-    EXPECT_EQ(plainTree(), before);
-    EXPECT_EQ(encryptedTree(), before);
+    expectComparison(before);
 }
 
 // Even when the host forgets to.
