@@ -95,6 +95,12 @@ TEST(PaxRecords, EndWhereTheirLengthSays)
 
 TEST(TarHeaders, SayWhatIsWrongWithThem)
 {
+    std::string const tooLong((64 << 10) + 1, 'x');
+    auto const record = [](std::string_view keyword, std::string_view value) {
+        std::string text;
+        appendPaxRecord(text, {keyword, value});
+        return text;
+    };
     struct {
         char const* what;
         std::string archive;
@@ -112,7 +118,11 @@ TEST(TarHeaders, SayWhatIsWrongWithThem)
         {"long name that is cut", extension('L', "long").substr(0, 1000), 1205},
         {"long name without anything behind it", extension('L', "long"), 1205},
         {"long name with a wrong check sum", extension('L', "long", {{0, "x"}}) + header({}), 1206},
-        {"long name that would fill the memory", extension('L', std::string((16 << 20) + 1, 'x')) + header({}), 1205},
+        {"long name as no disk has one", extension('L', tooLong) + header({}), 1205},
+        {"long link target as no disk has one", extension('K', tooLong) + header({{156, "2"}}), 1205},
+        {"name in the records as no disk has one", extension('x', record("path", tooLong)) + header({}), 1205},
+        {"link target in the records", extension('x', record("linkpath", tooLong)) + header({{156, "2"}}), 1205},
+        {"records that would fill the memory", extension('x', std::string((16 << 20) + 1, 'x')) + header({}), 1205},
         {"records beyond the address space", header({{124, "\x80\0\0\0\0\0\0\1\0\0\0\0"s}, {156, "x"}, {257, ustar}}),
          1205},
     };

@@ -102,13 +102,22 @@ std::string readExtension(ZuStream* stream, Header const& header)
     return std::string(reinterpret_cast<char const*>(data.bytes()), size);
 }
 
-ZuString readLongText(ZuStream* stream, Header const& header)
+// Disks take paths of up to 4096 bytes.
+ZuString pathIn(std::string_view text)
 {
-    std::string text = readExtension(stream, header);
+    constexpr std::size_t longest = 64 << 10;
+
+    if (text.size() > longest)
+        throw ZuException(TarStatus::unreadableHeader);
+    return ZuString(std::wstring_view(wideFromNative(text.substr(0, text.find('\0')))));
+}
+
+ZuString readLongPath(ZuStream* stream, Header const& header)
+{
+    std::string const text = readExtension(stream, header);
     if (text.empty())
         throw ZuException(ZuStatus::invalidArgument);
-    text.resize(std::strlen(text.c_str()));
-    return ZuString(std::wstring_view(wideFromNative(text)));
+    return pathIn(text);
 }
 
 } // namespace
@@ -161,10 +170,10 @@ bool TarArchiveItem::readHeader(ZuStream* stream)
         char const type = typeOf(header);
         if (type == 'L' && !hasName) {
             hasName = true;
-            setName(readLongText(stream, header));
+            setName(readLongPath(stream, header));
         } else if (type == 'K' && !hasLinkName) {
             hasLinkName = true;
-            own_.linkName = readLongText(stream, header);
+            own_.linkName = readLongPath(stream, header);
         } else if ((type == 'x' || type == 'X') && variantOf(header) == ZU_ARCHIVE_TAR_5 && !hasRecords) {
             hasRecords = true;
             readRecords(readExtension(stream, header));
@@ -183,14 +192,13 @@ bool TarArchiveItem::readHeader(ZuStream* stream)
 
 void TarArchiveItem::readRecords(std::string_view records)
 {
-    auto const wide = [](std::string_view text) { return ZuString(std::wstring_view(wideFromNative(text))); };
     bool hasSparseName = false;
     while (auto const record = takePaxRecord(records)) {
         auto const [keyword, value] = *record;
         if (keyword == "path" && !hasSparseName)
-            name_ = wide(value);
+            name_ = pathIn(value);
         else if (keyword == "linkpath")
-            own_.linkName = wide(value);
+            own_.linkName = pathIn(value);
         else if (keyword == "size")
             size_ = compressSize_ = decimal<unsigned long long>(value);
         else if (keyword == "uid")
@@ -211,7 +219,7 @@ void TarArchiveItem::readRecords(std::string_view records)
         // A sparse file bears a made-up path besides this one, which is its own.
         if (keyword == "GNU.sparse.name") {
             hasSparseName = true;
-            name_ = wide(value);
+            name_ = pathIn(value);
         }
     }
 }
