@@ -1,3 +1,4 @@
+#include "archive/extract_archive.h"
 #include "formats/packed_files.h"
 #include "helpers/full_disk.h"
 
@@ -213,6 +214,16 @@ TEST_F(SevenZipFiles, NeverGiveWrongDataForGood)
     unpack("whole.iso", newContext());
     EXPECT_FALSE(log->failures.empty());
     EXPECT_EQ(incompleteFiles(), std::vector<std::string>());
+}
+
+// Compressed, the same folders again take no room.
+TEST_F(SevenZipFiles, EndWhereTheirFoldersWouldFillTheMemory)
+{
+    run("touch 1 2 3 4 && 7z a out.7z 1 2 3 4 && for i in 1 2 3 4; do"
+        " 7z rn out.7z $i $i$(printf '/a%.0s' $(seq 1900))/f || exit; done");
+    ZuPtr<ZuExtractArchiveFile> const archive = open("out.7z", newContext());
+    EXPECT_EQ(archive->itemCount(ZuItemFlag::file, true), 3U);
+    EXPECT_EQ(interfaceOf<ExtractArchive>(&*archive)->getLoadStatus(), ZuStatus::damagedDirectory);
 }
 
 // The plug-in has no way to pass on an exception, and wouldn't clean up after one.

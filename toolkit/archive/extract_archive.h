@@ -61,6 +61,13 @@ protected:
     static ZuPtr<ZuStream> prepareExtractTarget(ZuStream* target, unsigned int flags);
     // Marks the targets of so many links.
     void establishLink(unsigned int linkCount);
+    // For formats that compress their headers: two bytes of a path make a folder, and the same ones again cost nothing.
+    // Real files lie in far fewer folders that have no entry of their own.
+    bool hasTooManyFolders(unsigned long long entryCount) const
+    {
+        constexpr unsigned int anyArchive = 4096, usualDepth = 16;
+        return rootFolder_->getImpliedFolders() > anyArchive + entryCount * usualDepth;
+    }
     // For readers that meet the entries once more, and find no names in them that tell them apart.
     std::unordered_map<unsigned long long, ZuArchiveItem*> itemsByOffset();
     // The stream to read from: the context's own while several threads read.

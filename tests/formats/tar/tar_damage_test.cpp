@@ -1,3 +1,5 @@
+#include "archive/extract_archive.h"
+#include "formats/tar/tar_archive_item.h"
 #include "formats/tar/tar_fixture.h"
 #include "helpers/test_stream.h"
 
@@ -114,6 +116,46 @@ TEST_F(DamagedTar, LinksToTheFileThatALinkWasMadeFor)
     archive->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
     make("mkdir out; tar xf test.tar -C out");
     EXPECT_EQ(readFile(folder / "out/b") + readFile(folder / "out/d"), "old\nnewer\n");
+}
+
+// Compressed, all of these are tiny.
+TEST_F(DamagedTar, EndsWhereItWouldFillTheMemory)
+{
+    std::wstring deep, text(60'000, L'x');
+    for (unsigned int i = 0; i < 1900; ++i)
+        deep += L"/a";
+    struct {
+        char const* what;
+        std::wstring name, target;
+        unsigned int count, status;
+    } const cases[] = {
+        {"files in folders of their own", L"/a/b/c/d/e/f/g", L"", 2000, 0},
+        {"a few in deep ones", deep, L"", 2, 0},
+        {"many in deep ones", deep, L"", 9, 1205},
+        {"a few long texts", text, text, 9, 0},
+        {"many long texts", text, text, 300, 1205},
+    };
+    for (auto const& [what, name, target, count, status] : cases) {
+        ZuPtr<TestStream> const archive = makeObject<TestStream>();
+        for (unsigned int i = 0; i < count; ++i) {
+            ZuPtr<TarArchiveItem> const item = TarArchiveItem::create();
+            item->setName((std::to_wstring(i) + name).c_str());
+            item->setAttributes((target.empty() ? 0100644U : 0120777U) << 16);
+            item->setLinkName(target.c_str());
+            item->writeHeader(archive, ZU_ARCHIVE_TAR_6, i);
+        }
+        archive->position = 0;
+        ZuPtr<ZuExtractArchive> reader = zuOpenArchiveStream(session, context, archive, ZU_ARCHIVE_TAR, nullptr);
+        EXPECT_EQ(interfaceOf<ExtractArchive>(&*reader)->getLoadStatus(), status) << what;
+        EXPECT_EQ(reader->itemCount(ZuItemFlag::file, true) == count, status == 0) << what;
+
+        archive->position = 0;
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_TAR);
+        options->setFlags(ZuArchiveOption::sequential);
+        reader = zuOpenArchiveStream(session, context, archive, ZU_ARCHIVE_TAR, options);
+        auto const skip = [](auto...) { return 1U; };
+        EXPECT_EQ(statusOf([&] { reader->extractArchive(context, skip, nullptr, 0); }), status) << what;
+    }
 }
 
 class CompressedTar : public TarTest {

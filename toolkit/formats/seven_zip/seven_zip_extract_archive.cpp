@@ -145,6 +145,10 @@ void SevenZipExtractArchive::listItems(ArchiveContext* context, unsigned int cou
             continue;
         }
         items_[i] = item;
+        if (hasTooManyFolders(i + 1ULL)) {
+            loadStatus_ = ZuStatus::damagedDirectory;
+            break;
+        }
         if (context)
             throwIfCancelled(context->notifyProgress(this, item, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, i, 0));
     }

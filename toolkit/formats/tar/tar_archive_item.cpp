@@ -120,6 +120,12 @@ bool TarArchiveItem::holdsData() const
     return !(flags_ & ZuItemFlag::folder) && !isNode && own_.linkName.empty();
 }
 
+std::size_t TarArchiveItem::textSize() const
+{
+    std::size_t const wide = name_.view().size() + own_.linkName.view().size();
+    return wide * sizeof(wchar_t) + own_.ownerName.size() + own_.groupName.size() + own_.otherRecords.size();
+}
+
 unsigned long long TarArchiveItem::paddedSize(unsigned long long size)
 {
     return (size + tarBlockSize - 1) / tarBlockSize * tarBlockSize;

@@ -48,6 +48,8 @@ public:
     bool isPartial() const { return own_.partial; }
     // Solaris puts the access list of a file in front of it, as an entry of the same name.
     bool isAccessList() const { return own_.accessList; }
+    // How much memory its names, its target and its records take.
+    std::size_t textSize() const;
     // From one header to the next, the data take whole blocks.
     static unsigned long long paddedSize(unsigned long long size);
 

@@ -176,6 +176,7 @@ ZuArchiveItem* TarExtractArchive::addToTree(TarArchiveItem* item)
 {
     if (item->isAccessList())
         return nullptr;
+    countMemory(*item);
     // Whoever appends to an archive adds the folder once more each time. What is said last counts.
     if (item->getFlags() & ZuItemFlag::folder) {
         auto* const known = interfaceOf<ArchiveFolderItem>(
@@ -207,6 +208,18 @@ void TarExtractArchive::leadToNewestFile(TarArchiveItem& link)
         return;
     newest->second->getFullName(path, nullptr, true);
     link.setLinkName(path);
+}
+
+// A codec makes next to nothing of long texts and of data. So the headers are the measure: no two of them are alike.
+void TarExtractArchive::countMemory(TarArchiveItem const& item)
+{
+    constexpr unsigned long long anyArchive = 128 << 20;
+    constexpr unsigned int usualTexts = 4096;
+
+    ++headerCount_;
+    textSize_ += item.textSize();
+    if (textSize_ > anyArchive + headerCount_ * usualTexts || hasTooManyFolders(headerCount_))
+        throw ZuException(TarStatus::unreadableHeader);
 }
 
 unsigned int TarExtractArchive::codecDamageOf(TarArchiveItem& item) const

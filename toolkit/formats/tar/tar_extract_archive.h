@@ -34,6 +34,8 @@ private:
     // Null when the tree doesn't take the item.
     ZuArchiveItem* addToTree(TarArchiveItem* item);
     void leadToNewestFile(TarArchiveItem& link);
+    // Throws when the archive would take far more memory than any of real files.
+    void countMemory(TarArchiveItem const& item);
     // The status of a codec that failed while the archive was loaded, if the item's data may be wrong.
     unsigned int codecDamageOf(TarArchiveItem& item) const;
     ZuPtr<ZuStream> temporaryCopy(ZuArchiveContext* context, ZuStream* archive);
@@ -44,6 +46,8 @@ private:
 
     // By the file that has the name in the tree, the last one that came under the same: hard links behind it mean it.
     std::unordered_map<ZuArchiveItem*, ZuArchiveItem*> newestFiles_;
+    unsigned long long headerCount_ = 0;
+    unsigned long long textSize_ = 0;
     unsigned long long fileCount_ = 0;
     // Mostly a codec tells at its end that something was wrong, and any file may be. But one that breaks off amid a
     // file, as in a cut archive, had the files before right: their damage would have spoilt this one's header.
