@@ -165,7 +165,7 @@ void keepReplacedKeys(std::vector<AssetKey> const& before)
                 return known.asset == key.asset && known.keymaterial == other->keymaterial && !known.isForeign();
             }))
             continue;
-        auto const asset = boost::make_shared<Asset>();
+        auto const asset = boost::make_shared<Asset>(); // the service may have lost it, too
         asset->urn = key.asset;
         asset->owner = key.owner;
         other->id = 0;

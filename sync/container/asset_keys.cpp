@@ -202,11 +202,9 @@ std::string CryptoSyncCopyHandler::assetOfFolders(std::wstring const& path) cons
 
 std::wstring CryptoSyncCopyHandler::behindLinks(std::wstring const& path) const
 {
-    std::error_code error; // nothing lies in an empty path
-    std::wstring const real = realPath(path, error);
     for (std::wstring const& root : {insideFolder, outsideFolder})
-        if (std::wstring const realRoot = realPath(root, error); liesIn(realRoot, real))
-            return absoluteFolder(insideFolder + keyBelow(realRoot, real, true));
+        if (auto const key = keyBehindLinks(root, path))
+            return absoluteFolder(insideFolder + *key);
     return {};
 }
 
@@ -216,13 +214,14 @@ std::wstring CryptoSyncCopyHandler::folderKey(std::wstring const& folder) const
     if (insideFolder.empty())
         return below;
     std::wstring found = folder.starts_with(L'/') ? behindLinks(folder) : L"";
+    if (!found.empty())
+        return found;
     std::error_code error;
-    bool const isThere = std::filesystem::exists(nativeFromWide(below), error);
-    if (found.empty() && isThere)
-        found = behindLinks(below);
-    // The host may name all folders from its own current one.
     std::filesystem::path const current = std::filesystem::current_path(error);
-    if (found.empty() && !isThere && !current.empty() && behindLinks(wideFromNative(current.native())).empty())
+    if (std::filesystem::exists(nativeFromWide(below), error))
+        found = behindLinks(below);
+    else if (!current.empty() && behindLinks(wideFromNative(current.native())).empty())
+        // The host may name all folders from its own current one.
         found = behindLinks(wideFromNative((current / tidy(folder).relative_path()).native()));
     return found.empty() ? below : found;
 }

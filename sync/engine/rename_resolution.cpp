@@ -28,7 +28,7 @@ public:
     RenameResolution(PairParts& pair, Tree& tree1, Tree& tree2) : pair_(pair), tree1_(tree1), tree2_(tree2) {}
 
     // Under another name they tell that a file was moved, not saved.
-    void noteMissedTexts()
+    void noteMissedFiles()
     {
         tree1_.missed.texts.clear();
         tree1_.missed.numbers.clear();
@@ -244,7 +244,7 @@ void resolveRename(PairParts& pair, Tree& tree1, Tree& tree2)
     pair.phase = tree1.isEncrypted ? 3 : 2;
     SYNCPAIR_DEBUG("resolveRename() %s", nativeFromWide(tree1.folder).c_str());
     RenameResolution resolution(pair, tree1, tree2);
-    resolution.noteMissedTexts();
+    resolution.noteMissedFiles();
     resolution.run(false);
     resolution.hashChangedFiles();
     resolution.run(true);

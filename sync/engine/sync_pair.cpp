@@ -237,9 +237,8 @@ void SyncPair::clearNotifications()
 void SyncPair::renewContainers(std::wstring const& folder, std::function<void()> const& renew)
 {
     Tree& dest = parts_->dest;
-    std::error_code unreadable;
-    std::wstring const real = realPath(folder, unreadable), realDest = realPath(dest.folder, unreadable);
-    std::wstring const root = liesIn(realDest, real) ? dest.folder + real.substr(realDest.size()) : real;
+    auto const key = keyBehindLinks(dest.folder, folder);
+    std::wstring const root = absoluteFolder(key ? dest.folder + *key : folder);
     std::vector<std::pair<std::wstring, ItemVersion>> unchanged;
     for (auto state = dest.states.lower_bound(root); state != dest.states.end(); ++state) {
         auto const& [path, entry] = *state;

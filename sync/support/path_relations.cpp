@@ -57,6 +57,13 @@ std::wstring keyBelow(std::wstring_view root, std::wstring_view path, bool isFol
     return key;
 }
 
+std::optional<std::wstring> keyBehindLinks(std::wstring const& root, std::wstring const& path)
+{
+    std::error_code error; // nothing lies in an empty path
+    std::wstring const realRoot = realPath(root, error), real = realPath(path, error);
+    return liesIn(realRoot, real) ? std::optional(keyBelow(realRoot, real, true)) : std::nullopt;
+}
+
 std::wstring_view lastComponent(std::wstring_view path)
 {
     return path.substr(path.rfind(L'/') + 1);

@@ -1,7 +1,8 @@
-// How paths lie to each other. But for realPath and passesThroughLink, these never look at the disk.
+// How paths lie to each other. But for realPath and those that speak of links, these never look at the disk.
 
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -26,6 +27,9 @@ bool liesIn(std::wstring_view folder, std::wstring_view path);
 // The name that an item of either tree shares with its counterpart: the path below the root, with one "/" in front and
 // without a container's extension.
 std::wstring keyBelow(std::wstring_view root, std::wstring_view path, bool isFolder);
+
+// The key of what the path leads to, whatever links are on the way; none when that lies elsewhere.
+std::optional<std::wstring> keyBehindLinks(std::wstring const& root, std::wstring const& path);
 
 std::wstring_view lastComponent(std::wstring_view path);
 

@@ -61,12 +61,19 @@ protected:
     static ZuPtr<ZuStream> prepareExtractTarget(ZuStream* target, unsigned int flags);
     // Marks the targets of so many links.
     void establishLink(unsigned int linkCount);
-    // For formats that compress their headers: two bytes of a path make a folder, and the same ones again cost nothing.
-    // Real files lie in far fewer folders that have no entry of their own.
+    // Two bytes of a path make a folder. In archives of real files far fewer folders have no entry of their own: how
+    // many there are beyond what any archive may have.
+    unsigned long long surplusFolders() const
+    {
+        constexpr unsigned int anyArchive = 4096;
+        unsigned int const count = rootFolder_->getImpliedFolders();
+        return count > anyArchive ? count - anyArchive : 0;
+    }
+    // For formats that compress their headers, where the same path costs nothing the second time.
     bool hasTooManyFolders(unsigned long long entryCount) const
     {
-        constexpr unsigned int anyArchive = 4096, usualDepth = 16;
-        return rootFolder_->getImpliedFolders() > anyArchive + entryCount * usualDepth;
+        constexpr unsigned int usualDepth = 16;
+        return surplusFolders() > entryCount * usualDepth;
     }
     // For readers that meet the entries once more, and find no names in them that tell them apart.
     std::unordered_map<unsigned long long, ZuArchiveItem*> itemsByOffset();

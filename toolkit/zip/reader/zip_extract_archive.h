@@ -112,12 +112,11 @@ protected:
     // Tells the listeners how an item got into the tree; false when it has no place there.
     bool reportListed(ArchiveContext* context, ZipArchiveItem& item, ZuArchiveItem* entry, unsigned long long done,
                       unsigned long long total);
-    // Two bytes of a path make a folder. In archives of real files far fewer folders have no entry of their own.
+    // What the folders without an entry take at least in archives of real files.
     unsigned long long leastSizeWithFolders() const
     {
-        constexpr unsigned int anyArchive = 4096, usualDistance = 24;
-        unsigned int const count = rootFolder_->getImpliedFolders();
-        return count > anyArchive ? 1ULL * (count - anyArchive) * usualDistance : 0;
+        constexpr unsigned int usualDistance = 24;
+        return surplusFolders() * usualDistance;
     }
 
     ZuPtr<ZuStream> getDecompressStream(ZuStream* source, ZipArchiveItem& item);
