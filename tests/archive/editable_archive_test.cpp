@@ -1096,6 +1096,15 @@ TEST_F(EditableArchive, ChangesTheDateForOtherProgramsToo)
         EXPECT_EQ(runCommand(in + "unzip -qo test.zip && date -r a '+%F %T' && date -r b '+%F %T'").output,
                   "2020-05-06 07:08:10\n2001-02-03 04:05:07\n")
             << command;
+        EXPECT_EQ(runCommand(in + "unzip -l test.zip | awk '/ [ab]$/ { print $2, $3 }'").output,
+                  "2020-05-06 07:08\n2001-02-03 04:05\n")
+            << command;
+        // With an owner, the dates come into the other one of the two fields that hold them.
+        stat.setUserID(1234);
+        stat.setModifyDate(ZuDate(2021, 5, 6, 7, 8, 10));
+        ZuArchiveItem* const item = edited->findItem(L"a", ZuItemFlag::file);
+        edited->modifyItem(context, item, &stat, nullptr, nullptr, nullptr);
+        EXPECT_TRUE(item->getDate(ZU_DATE_MODIFY) == stat.getModifyDate()) << command;
         std::filesystem::remove(archive);
     }
 }
