@@ -126,7 +126,13 @@ void TarExtractArchive::loadItems(Loading& loading)
     unsigned long long dataEnd = 0;
     for (;;) {
         ZuPtr<TarArchiveItem> const item = TarArchiveItem::create();
-        if (!item->readHeader(archiveStream_))
+        std::string archiveHeaders;
+        bool const isEntry = item->readHeader(archiveStream_, &archiveHeaders);
+        if (!archiveHeaders.empty()) {
+            textSize_ += archiveHeaders.size();
+            rootFolder_->getHeaders().push_back({dataEnd, std::move(archiveHeaders)});
+        }
+        if (!isEntry)
             break;
         dataEnd = item->getStreamOffset(0) + TarArchiveItem::paddedSize(item->getSize());
         ZuArchiveItem* const entry = addToTree(item);
