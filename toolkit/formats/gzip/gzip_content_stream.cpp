@@ -64,9 +64,29 @@ unsigned int GZipContentStream::readMember(void* buffer, unsigned int size)
 try {
     return member_->read(buffer, size);
 } catch (ZuException const& failure) {
-    if (failure.getStatus() == ZuStatus::codecFailed && interfaceOf<CompressStream>(+member_)->isCutShort())
+    if (failure.getStatus() == ZuStatus::codecFailed && interfaceOf<CompressStream>(+member_)->isCutShort() &&
+        !hasTrailer())
         throw ZuException(ZuStatus::truncatedData);
     throw;
+}
+
+// Damage may lead the decoder astray until the file ends. But that end is still the size of the data, which can't be
+// far from what was decoded.
+bool GZipContentStream::hasTrailer()
+{
+    constexpr unsigned int shortest = 1 << 20, part = 8;
+
+    if (!(stream_->getStat(nullptr) & ZuStreamState::canSeek))
+        return true;
+    unsigned long long const position = stream_->tell();
+    unsigned char end[4];
+    stream_->seek(-static_cast<long long>(sizeof end), ZU_SEEK_END);
+    bool const isThere = readFully(stream_, end, sizeof end) == sizeof end;
+    stream_->seek(position, ZU_SEEK_BEGIN);
+    unsigned long long const decoded = interfaceOf<CompressStream>(+member_)->getNormalBytes();
+    auto const difference = static_cast<std::int32_t>(FieldReader(end, sizeof end, 0).take<std::uint32_t>() -
+                                                      static_cast<std::uint32_t>(decoded));
+    return isThere && std::abs(static_cast<long long>(difference)) < shortest + static_cast<long long>(decoded / part);
 }
 
 bool GZipContentStream::goToNextMember()

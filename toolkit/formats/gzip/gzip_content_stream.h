@@ -31,6 +31,7 @@ private:
     // Between two members. False when there is no further one.
     bool goToNextMember();
     unsigned int readMember(void* buffer, unsigned int size);
+    bool hasTrailer();
     // 0 when the member's data were right.
     unsigned int checkTrailer();
     bool isAtMember();

@@ -25,14 +25,14 @@ bool isTarStatus(unsigned int status)
     return status >= TarStatus::unreadableCheckSum && status <= TarStatus::missingData;
 }
 
-// Where a header can't be read, the files before it may be wrong, too, if a codec damaged it: it tells at its end.
-bool isCodecToBlame(ZuStream* archive, unsigned int status)
+// Where a header can't be read, the codec may be to blame. It tells that further on, and else the answer is 0.
+unsigned int codecDamageBehind(ZuStream* archive, unsigned int status)
 try {
     if (isTarStatus(status))
         zuStreamCopyTo(archive, nullptr, zuCopyAll);
-    return false;
-} catch (ZuException const&) {
-    return true;
+    return 0;
+} catch (ZuException const& failure) {
+    return failure.getStatus();
 }
 
 ZuArchiveItem* itemAt(ArchiveRootFolder& tree, wchar_t const* path)
@@ -107,8 +107,11 @@ bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
         }
         if (loading.status == ZuStatus::truncatedData)
             soundEnd_ = archiveStream_->tell();
-        else if ((archiveFlags_ & ZuArchiveFlag::solid) && isCodecToBlame(archiveStream_, loading.status))
-            loading.status = ZuStatus::wrongCheckValue;
+        bool const solid = archiveFlags_ & ZuArchiveFlag::solid;
+        if (unsigned int const damage = solid ? codecDamageBehind(archiveStream_, loading.status) : 0)
+            loading.status = damage;
+        if (loading.status == ZuStatus::wrongCheckValue)
+            soundEnd_ = 0;
     } catch (...) {
         end(ZuStatus::foreignException);
         throw;
