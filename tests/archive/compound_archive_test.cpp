@@ -1,4 +1,5 @@
-#include "archive/factory/format_table.h"
+#include "archive/factory/archive_streams.h"
+#include "archive/factory/nested_create_archive.h"
 #include "archive/writer/create_archive_file.h"
 #include "foundation/streams/filtered_stream.h"
 #include "foundation/streams/sub_stream.h"
@@ -131,6 +132,20 @@ TEST_F(CompoundArchive, IsWrittenAndReadThroughItsWrapper)
     EXPECT_FALSE(zuOpenArchiveFile(session, context, wide(archive).c_str(), zipInWrapper, nullptr));
     EXPECT_EQ(statusOf([&] { zuOpenDelayFile(session, context, wide(archive).c_str(), zipInWrapper, nullptr); }),
               ZuStatus::fileNotFound);
+}
+
+TEST_F(CompoundArchive, SaysWhenAWriterIsMissing)
+{
+    ZuPtr<ZuStream> const output = zuCreateMemoryStream(nullptr, 100'000);
+    ZuPtr<CreateArchive> const zip =
+        newCreateArchive(session, nullptr, output, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZuArchiveFlag::caseSensitive);
+    for (auto const& [outer, inner] :
+         {std::pair<CreateArchive*, CreateArchive*>(), {&*zip, nullptr}, {nullptr, &*zip}}) {
+        ZuPtr<NestedCreateArchive> const writer = NestedCreateArchive::create(zipInWrapper, outer, inner);
+        EXPECT_EQ(statusOf([&] { writer->save(nullptr); }), ZuStatus::missingObject);
+        EXPECT_EQ(statusOf([&] { writer->getComment(); }), outer ? 0U : +ZuStatus::missingObject);
+        EXPECT_EQ(statusOf([&] { writer->getSize(); }), inner ? 0U : +ZuStatus::missingObject);
+    }
 }
 
 TEST_F(CompoundArchive, NeitherHoldsItselfNorLeavesACutFile)

@@ -4,10 +4,12 @@
 
 #include <Brimcore/archive/filter_listener.h>
 #include <Brimcore/archive/items/data_link.h>
+#include <Brimcore/archive/items/item_set.h>
 
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <functional>
 
 namespace {
 
@@ -1002,6 +1004,50 @@ TEST_F(EditableArchive, PlacesNewFilesByTheRules)
     EXPECT_FALSE(addFile(open(context), context, "b", options));
 }
 
+// Whichever way leads to an item that was deleted, or that the caller doesn't want.
+TEST_F(EditableArchive, ExtractsFoldersWithoutWhatStaysOut)
+{
+    constexpr unsigned int unwanted = 0x10000000;
+
+    makeArchive({{"d/gone", "1"},
+                 {"d/e/f/gone", "2"},
+                 {"d/e/f/kept", "3"},
+                 {"d/e/unwanted", "4"},
+                 {"d/old/gone", "5"},
+                 {"d/shut/inside", "7"}});
+    writeFile(folder / "new", "6");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    auto const item = [&](wchar_t const* name) { return edited->findItem(name, ZuItemFlag::any); };
+    for (wchar_t const* const name : {L"d/gone", L"d/e/f/gone", L"d/old"})
+        edited->modifyItemFlags(context, item(name), ZuItemFlag::deleted, 0, true);
+    for (wchar_t const* const name : {L"d/e/unwanted", L"d/shut"})
+        edited->modifyItemFlags(context, item(name), unwanted, 0, false);
+    // The folder is gone with all that was in it, but not what comes into it.
+    ASSERT_TRUE(edited->addFile(context, wide(folder / "new").c_str(), nullptr, L"d/old/new", adding(), nullptr, 0));
+
+    ZuPtr<ZuArchiveItemSet> const set = zuCreateArchiveItemSet();
+    set->addItem(item(L"d"));
+    auto const extractSet = [&](ZuArchiveItemSet* items, std::wstring const& to) {
+        return edited->extractFileSet(context, items, to.c_str(), nullptr, nullptr, nullptr,
+                                      ZuExtractFileFlag::wholeTree, ZuItemFlag::any, unwanted, 9);
+    };
+    std::function<unsigned int(std::wstring const&)> const ways[] = {
+        [&](std::wstring const& to) { return extractSet(nullptr, to); },
+        [&](std::wstring const& to) { return extractSet(set, to); },
+        [&](std::wstring const& to) {
+            return edited->extractFile(context, item(L"d"), to.c_str(), nullptr, nullptr, nullptr,
+                                       ZuExtractFileFlag::wholeTree);
+        }};
+    for (auto const& extract : ways) {
+        TemporaryFolder const target;
+        bool const takesAll = &extract == &ways[2];
+        EXPECT_EQ(extract(wide(target.path())), takesAll ? 8U : 5U);
+        EXPECT_EQ(runCommand("cd " + target.path().native() + " && find . -type f | sort | xargs cat").output,
+                  takesAll ? "3467" : "36");
+    }
+}
+
 TEST_F(EditableArchive, ChangesMetadataInPlace)
 {
     makeArchive({{"a", compressible(1000)}, {"b/c", "text"}}, itemOptions(ZU_METHOD_STORE));
@@ -1050,6 +1096,15 @@ TEST_F(EditableArchive, ChangesTheDateForOtherProgramsToo)
         EXPECT_EQ(runCommand(in + "unzip -qo test.zip && date -r a '+%F %T' && date -r b '+%F %T'").output,
                   "2020-05-06 07:08:10\n2001-02-03 04:05:07\n")
             << command;
+        EXPECT_EQ(runCommand(in + "unzip -l test.zip | awk '/ [ab]$/ { print $2, $3 }'").output,
+                  "2020-05-06 07:08\n2001-02-03 04:05\n")
+            << command;
+        // With an owner, the dates come into the other one of the two fields that hold them.
+        stat.setUserID(1234);
+        stat.setModifyDate(ZuDate(2021, 5, 6, 7, 8, 10));
+        ZuArchiveItem* const item = edited->findItem(L"a", ZuItemFlag::file);
+        edited->modifyItem(context, item, &stat, nullptr, nullptr, nullptr);
+        EXPECT_TRUE(item->getDate(ZU_DATE_MODIFY) == stat.getModifyDate()) << command;
         std::filesystem::remove(archive);
     }
 }

@@ -1,3 +1,4 @@
+#include "archive/extract_archive.h"
 #include "formats/tar/tar_fixture.h"
 
 namespace {
@@ -138,4 +139,37 @@ TEST_F(PackedTar, GivesTheFilesInFrontOfACut)
               1U);
     for (fs::path const& file : {target / "6", folder / "one/3"})
         EXPECT_TRUE(readFile(file) == readFile(folder / file.filename())) << file;
+}
+
+// Among small files, most cuts fall into headers and padding.
+TEST_F(PackedTar, GivesAllThatStandsInFrontOfTheDamage)
+{
+    run("mkdir all && cd all && for i in $(seq 10 38); do head -c $((i * 11)) /dev/urandom > $i; done");
+    for (std::string const name : {"a.tar.gz", "a.tar.bz2"}) {
+        run("tar caf " + name + " -C all $(seq 10 38)");
+        std::string const whole = readFile(folder / name);
+        for (std::size_t const length : {whole.size() - 3, whole.size() - 20, whole.size() / 2, whole.size() / 3}) {
+            for (bool const isCut : {true, false}) {
+                SCOPED_TRACE(name + (isCut ? " cut at " : " changed at ") + std::to_string(length));
+                std::string damaged = whole;
+                isCut ? damaged.resize(length) : void(damaged.replace(length - 30, 20, 20, '\x55'));
+                writeFile(folder / name, damaged);
+                fs::path const target = folder / "target", expected = folder / "expected";
+                fs::remove_all(target);
+                run("rm -rf expected && mkdir expected && tar xf " + name + " -C expected 2> log || true");
+                ZuPtr<ZuArchiveContext> const context = newContext();
+                ZuPtr<ZuExtractArchiveFile> const reader = open(context, (folder / name).native());
+                EXPECT_NE(interfaceOf<ExtractArchive>(&*reader)->getLoadStatus(), 0U);
+                statusOf([&] { extractAll(context, reader, target); });
+                for (auto const& entry : fs::directory_iterator(folder / "all")) {
+                    fs::path const file = entry.path().filename();
+                    std::string const content = readFile(entry.path());
+                    bool const isThere = fs::exists(target / file);
+                    EXPECT_TRUE(!isThere || readFile(target / file) == content) << file;
+                    bool const canBeHad = fs::exists(expected / file) && readFile(expected / file) == content;
+                    EXPECT_TRUE(isThere || !isCut || !canBeHad) << file;
+                }
+            }
+        }
+    }
 }

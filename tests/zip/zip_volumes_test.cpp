@@ -25,11 +25,12 @@ protected:
         return context;
     }
 
-    Files writeSplit(unsigned long long segmentSize, int headers = 3000)
+    Files writeSplit(unsigned long long segmentSize, int headers = 3000, unsigned int flags = 0)
     {
         ZuPtr<ZuArchiveContext> const context = contextWithFinder();
         ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
         options->setSegmentSize(segmentSize);
+        options->setFlags(options->getFlags() | flags);
         ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
         Files files = {{"noise", incompressible(700'000)}, {"text", compressible(200'000)}};
         // Many headers, so that some would lie across two volumes.
@@ -188,15 +189,21 @@ TEST_F(ZipVolumes, SpanRemovableMedia)
 
 TEST_F(ZipVolumes, AreJoinedByOthersAndReadAgain)
 {
-    Files files = writeSplit(100'000);
-    EXPECT_EQ(readFile(folder / "test.z01").substr(0, 4), "PK\7\b");
-    for (auto const& entry : std::filesystem::directory_iterator(folder.path()))
-        EXPECT_LE(entry.file_size(), 100'000U) << entry.path();
-    CommandResult const joined =
-        runCommand("cd " + quoted(folder.path()) + " && zip -q -s 0 test.zip --out whole.zip && 7z t whole.zip '-p" +
-                   std::string(password) + "' && 7z t test.zip '-p" + password + "'");
-    EXPECT_EQ(joined.status, 0) << joined.output;
-    EXPECT_EQ(difference(readAll(contextWithFinder()), files), "");
+    // All volumes are written front to back, so it makes no difference to ask for that.
+    for (unsigned int const flags : {0U, ZuArchiveOption::sequential}) {
+        SCOPED_TRACE(flags);
+        Files const files = writeSplit(100'000, 3000, flags);
+        EXPECT_EQ(readFile(folder / "test.z01").substr(0, 4), "PK\7\b");
+        for (auto const& entry : std::filesystem::directory_iterator(folder.path()))
+            EXPECT_LE(entry.file_size(), 100'000U) << entry.path();
+        CommandResult const joined = runCommand("cd " + quoted(folder.path()) +
+                                                " && zip -q -s 0 test.zip --out whole.zip && 7z t whole.zip '-p" +
+                                                std::string(password) + "' && 7z t test.zip '-p" + password + "'");
+        EXPECT_EQ(joined.status, 0) << joined.output;
+        EXPECT_EQ(difference(readAll(contextWithFinder()), files), "");
+        for (auto const& entry : std::filesystem::directory_iterator(folder.path()))
+            std::filesystem::remove(entry);
+    }
 }
 
 TEST_F(ZipVolumes, OfOthersAreReadAndLookedForElsewhere)

@@ -39,6 +39,9 @@ public:
     // Leaves the data unfinished, without writing any more of them. reset puts the codec to use again.
     void letGo() { CompressStream::close(); }
 
+    // For streams whose codec has no status of its own for this: it wanted more than the inner stream had.
+    bool isCutShort() const { return inputDone_ && !isOver_; }
+
     void reset(ZuStream* stream, unsigned short level, unsigned short options) override;
     bool isCompressing() override { return compressing_; }
     unsigned long long getCompressBytes() override { return compressBytes_; }

@@ -55,9 +55,11 @@ ZuPtr<ZuStream> openSegments(SegmentRequest const& request)
     constexpr unsigned long long noLimit = ~0ULL;
 
     unsigned int const options = request.options ? request.options->getFlags() : 0;
-    if (!request.context || (options & ZuArchiveOption::sequential))
+    if (!request.context)
         return {};
     if (!request.create) {
+        if (options & ZuArchiveOption::sequential)
+            return {};
         if (ZuPtr<ZuStream> const pipe = openPipe(request.path))
             return pipe;
         if (isSingleFile(request.path))

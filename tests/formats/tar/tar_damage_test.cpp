@@ -37,6 +37,7 @@ TEST_F(DamagedTar, OpensWithWhatStandsBeforeTheDamage)
         {"second header wiped out", std::string(whole).replace(entry, 512, 512, '\0'), 1, 1005},
         {"another archive behind it", whole + whole, 3, 1005},
         {"something else behind it", whole + std::string(5000, 'x'), 3, 0},
+        {"header of a long file wiped out", whole + std::string(17 << 20, 'x') + whole, 3, 1005},
     };
     for (auto const& [what, bytes, count, status] : cases) {
         writeFile(tar, bytes);
@@ -57,6 +58,13 @@ TEST_F(DamagedTar, OpensWithWhatStandsBeforeTheDamage)
     writeFile(tar, whole.substr(0, 2 * entry - 100));
     EXPECT_EQ(statusOf([&] { extractAll(context, open(context, tar, ZuArchiveOption::sequential), folder.path()); }),
               1207);
+}
+
+// A device has room for far more than the archive on it.
+TEST_F(DamagedTar, IsNotSoughtOnTheWholeDevice)
+{
+    make("echo text > file; tar cf test.tar file; truncate -s 4T test.tar");
+    EXPECT_EQ(open(context, tar)->itemCount(ZuItemFlag::file, true), 1U);
 }
 
 TEST_F(DamagedTar, RefusesFilesOfWhichPartsAreMissing)

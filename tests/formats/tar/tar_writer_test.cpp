@@ -215,6 +215,35 @@ TEST_F(TarWriter, ChangesArchivesOfOtherTools)
     }
 }
 
+// Git writes the commit into a header of the whole archive.
+TEST_F(TarWriter, KeepsHeadersOfTheWholeArchiveWhereTheyStood)
+{
+    std::string const in = "cd " + folder.path().native() + " && ";
+    std::string const git = "git -c user.name=x -c user.email=x@example.org ";
+    ASSERT_EQ(runCommand(in + "git init -q . && touch a b && mkdir c && touch c/d && git add a b c && " + git +
+                         "commit -qm x && git archive -o " + tar + " HEAD")
+                  .output,
+              "");
+    std::string const commit = runCommand(in + "git rev-parse HEAD").output;
+    // Another one in front of the last file, as a tool may write that joins archives.
+    std::string bytes = readFile(tar);
+    std::string const header = bytes.substr(0, 1024);
+    writeFile(tar, bytes.insert(bytes.find("c/d"), header));
+    ASSERT_EQ(runCommand("gzip -k " + tar).output, "");
+    for (std::string const& path : {tar, tar + ".gz"}) {
+        ZuPtr<ZuDelayArchive> const edited =
+            zuOpenDelayFile(session, context, wideFromNative(path).c_str(), ZU_ARCHIVE_DETECT, nullptr);
+        // The first entry goes, and a later save goes on from what the first one wrote.
+        for (wchar_t const* const name : {L"a", L"b"}) {
+            edited->modifyItemFlags(context, edited->findItem(name, ZuItemFlag::any), ZuItemFlag::deleted, 0, false);
+            edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
+            std::string const unpacked = runCommand("zcat -f " + path).output;
+            EXPECT_EQ(runCommand("zcat -f " + path + " | git get-tar-commit-id").output, commit) << path;
+            EXPECT_EQ(unpacked.find(header, 1), unpacked.find("c/d") - header.size()) << path;
+        }
+    }
+}
+
 // Such as the rights of programs and the labels that guard a system's files.
 TEST_F(TarWriter, KeepsWhatItDoesntKnowOfAnEntry)
 {

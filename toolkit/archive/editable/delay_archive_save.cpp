@@ -269,6 +269,9 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
         throw ZuException(ZuStatus::invalidArgument);
     passDirectoryProperties(writer, options);
     writer->setComment(comment_);
+    auto* const oldTree = interfaceOf<ArchiveRootFolder>(static_cast<ZuExtractArchive*>(source_));
+    if (auto* const tree = interfaceOf<ArchiveRootFolder>(writer); tree && oldTree)
+        tree->getHeaders() = oldTree->getHeaders();
     changedLinks_ = hardLinks_.findChanges(source_ && base->copiesLinkedFiles(*source_, *itemOptions_));
     postponedLinks_.clear();
     if (isSolid())

@@ -30,6 +30,10 @@ public:
     static ZuString linkTargetIn(ZuStream* data);
 
 protected:
+    // As extractItem, for one that was not named but found: it may have to stay out.
+    unsigned int extractFound(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
+                              ZuItemFilter* filter, unsigned int flags);
+
     // After every item; 4 cancels.
     virtual unsigned int reportItem(ZuArchiveItem*, wchar_t const* /*path*/, unsigned int /*flags*/) { return 0; }
 
@@ -77,6 +81,14 @@ protected:
     // Set when a link that is extracted as a copy brings what this filter lets through of its folder, even if the call
     // itself doesn't go into folders.
     std::optional<ZuPtr<ZuItemFilter>> insideCopies_;
+    // Items with one of these flags stay out. An edited archive has the deleted ones until it is saved.
+    unsigned int excludeFlags_ = ZuItemFlag::deleted;
+    bool staysOut(ZuArchiveItem* item) const { return item->getFlags() & excludeFlags_; }
+    // So does what is in such a folder. But a deleted one may have got new files since.
+    bool mayHoldWanted(ZuArchiveItem* folder) const
+    {
+        return !(folder->getFlags() & excludeFlags_ & ~ZuItemFlag::deleted);
+    }
 
 private:
     unsigned int extractResolved(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,

@@ -23,13 +23,13 @@ protected:
 private:
     // The items of the call, as the two ways of extracting them see it.
     struct Selection {
-        ZuArchiveItemSet* set;
+        ZuItemCollection* items;
         unsigned int includeFlags;
-        unsigned int excludeFlags;
-        unsigned int recurse;
+        bool recurse;
     };
 
-    ZuPtr<ZuIterator> itemsOf(Selection const& selection, ZU_ITEM_SORT sort, bool recurse);
+    // Adds all that is to come to wanted_, and answers its size.
+    unsigned long long listItems(Selection const& selection);
     ZU_PROGRESS setKind(unsigned int flags) const;
     void beginSet(unsigned long long size);
     unsigned int extractNormalSet(Selection const& selection);
@@ -52,9 +52,10 @@ private:
     unsigned int total_ = 0;
     bool setBegun_ = false;
 
-    // The single pass meets the items in the archive's order; these are still to come, sorted by address.
+    // Nobody has chosen among them.
     bool allItems_ = false;
     std::vector<ZuArchiveItem*> wanted_;
+    // The single pass meets the items in the archive's order, and finds them in wanted_ by their addresses.
     std::size_t wantedLeft_ = 0;
     unsigned int extracted_ = 0;
     std::vector<bool> met_;

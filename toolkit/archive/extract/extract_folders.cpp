@@ -75,6 +75,19 @@ unsigned int ExtractFile::extractFolder(ZuArchiveItem* item, ZuString& path, ZuS
     return count;
 }
 
+unsigned int ExtractFile::extractFound(ZuArchiveItem* item, wchar_t const* destination, ZuArchiveFolder* base,
+                                       ZuItemFilter* filter, unsigned int flags)
+{
+    if (!staysOut(item))
+        return extractItem(item, destination, base, filter, flags);
+    if (!(flags & ZuExtractFileFlag::recurse) || !mayHoldWanted(item))
+        return 0;
+    ZuString name;
+    if (flags & ZuExtractFileFlag::keepPaths)
+        item->getFullName(name, base, true);
+    return extractContents(item, itemTargetPath(name, destination), filter, flags);
+}
+
 unsigned int ExtractFile::extractContents(ZuArchiveItem* item, ZuString const& path, ZuItemFilter* filter,
                                           unsigned int flags)
 {
@@ -86,7 +99,7 @@ unsigned int ExtractFile::extractContents(ZuArchiveItem* item, ZuString const& p
     for (unsigned int const kind : {ZuItemFlag::folder, ZuItemFlag::file}) {
         ZuPtr<ZuIterator> const entries = folder->itemIterator(kind, false, ZU_SORT_POSITION, 0);
         while (ZuArchiveItem* const entry = entries->next())
-            count += extractItem(entry, path, folder, filter, flags);
+            count += extractFound(entry, path, folder, filter, flags);
     }
     inside_.pop_back();
     return count;

@@ -2,6 +2,7 @@
 
 #include "archive/extract_archive.h"
 #include "archive/format_extras.h"
+#include "archive/tree/item_iterator.h"
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/foundation/file_names.h>
@@ -82,8 +83,12 @@ unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const
     done_ = total_ = 0;
     setBegun_ = false;
     setDestination(destination_);
+    excludeFlags_ = excludeFlags | ZuItemFlag::deleted;
+    allItems_ = !set;
+    wanted_.clear();
 
-    Selection const selection{set, includeFlags | ZuItemFlag::any, excludeFlags, recurse};
+    ZuItemCollection* const items = set ? static_cast<ZuItemCollection*>(set) : &*archive_;
+    Selection const selection{items, includeFlags | ZuItemFlag::any, recurse != 0};
     constexpr unsigned int inOrder = ZuArchiveFlag::solid | ZuArchiveFlag::sequential;
     auto const end = [&](unsigned int result) {
         return context_ ? context_->notifyProgressEnd(archive_, nullptr, setKind(flags), destination_, result) : 0;
@@ -112,10 +117,20 @@ unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const
     return count;
 }
 
-ZuPtr<ZuIterator> ExtractFileSet::itemsOf(Selection const& selection, ZU_ITEM_SORT sort, bool recurse)
+unsigned long long ExtractFileSet::listItems(Selection const& selection)
 {
-    ZuItemCollection* const items = selection.set ? static_cast<ZuItemCollection*>(selection.set) : &*archive_;
-    return items->itemIterator(selection.includeFlags, recurse, sort, selection.excludeFlags);
+    unsigned long long size = 0;
+    ZuPtr<ZuIterator> const items = selection.items->itemIterator(selection.includeFlags, false, ZU_SORT_NONE, 0);
+    while (ZuArchiveItem* const item = items->next()) {
+        if (!staysOut(item)) {
+            wanted_.push_back(item);
+            size += item->getSize();
+        }
+        if (auto* const folder =
+                selection.recurse && mayHoldWanted(item) ? interfaceOf<ZuArchiveFolder>(item) : nullptr)
+            size += listItems({folder, selection.includeFlags, true});
+    }
+    return size;
 }
 
 void ExtractFileSet::beginSet(unsigned long long size)
@@ -136,36 +151,28 @@ void ExtractFileSet::beginSet(unsigned long long size)
 
 unsigned int ExtractFileSet::extractNormalSet(Selection const& selection)
 {
-    bool const recurse = selection.recurse != 0;
-    if (!recurse)
+    if (!selection.recurse)
         flags_ = (flags_ & ~ZuExtractFileFlag::recurse) | ZuExtractFileFlag::keepFolders;
-    unsigned long long size = 0;
-    if (selection.set) {
-        _ZU_ARCHIVE_ITEM_SET_SUM sum;
-        selection.set->getSummary(&sum, selection.includeFlags, selection.excludeFlags, selection.recurse);
-        total_ = sum.itemCount + sum.folderCount;
-        size = sum.size;
-    } else {
-        total_ = archive_->itemCount(ZuItemFlag::any, recurse);
-        ZuPtr<ZuIterator> const items = itemsOf(selection, ZU_SORT_NONE, recurse);
-        while (ZuArchiveItem* const item = items->next())
-            size += item->getSize();
-    }
+    unsigned long long const size = listItems(selection);
+    total_ = wanted_.size();
     if (total_ == 0)
         return 0;
     beginSet(size);
 
     // Front to back, the archive is read fastest. Its volumes are then asked for one after the other, if the items of
     // all folders come in one row.
-    bool const segmented = (archive_->getArchiveFlags() & ZuArchiveFlag::segmented) != 0;
-    if (segmented) {
+    unsigned int count = 0;
+    if (archive_->getArchiveFlags() & ZuArchiveFlag::segmented) {
         if (flags_ & ZuExtractFileFlag::recurse)
             insideCopies_ = filter_;
         flags_ &= ~ZuExtractFileFlag::recurse;
+        sortItems(wanted_, ZU_SORT_POSITION);
+        for (ZuArchiveItem* const item : wanted_)
+            count += extractItem(item, destination_, base_, filter_, flags_);
+        return count;
     }
-    ZuPtr<ZuIterator> const items = itemsOf(selection, ZU_SORT_POSITION, segmented && recurse);
-    unsigned int count = 0;
+    ZuPtr<ZuIterator> const items = selection.items->itemIterator(selection.includeFlags, false, ZU_SORT_POSITION, 0);
     while (ZuArchiveItem* const item = items->next())
-        count += extractItem(item, destination_, base_, filter_, flags_);
+        count += extractFound(item, destination_, base_, filter_, flags_);
     return count;
 }

@@ -21,34 +21,16 @@ constexpr unsigned int textTestLength = 0x2000;
 constexpr unsigned int longestLink = 4097;
 constexpr unsigned int linkMissing = 5;
 
-unsigned int resolveSolidList(ZuArchiveContext*, ZuArchiveItem* item, void* wanted)
-{
-    static_cast<std::vector<ZuArchiveItem*>*>(wanted)->push_back(realItemOf(item));
-    return 0;
-}
-
 } // namespace
 
 unsigned int ExtractFileSet::extractSolidSet(Selection const& selection)
 {
     flags_ |= ZuExtractFileFlag::keepFolders;
-    allItems_ = !selection.set;
-    wanted_.clear();
-    if (selection.set) {
-        selection.set->forEach(context_, resolveSolidList, &wanted_, selection.includeFlags, selection.excludeFlags,
-                               selection.recurse);
-        std::ranges::sort(wanted_);
-        total_ = wanted_.size();
-    } else {
-        total_ = archive_->itemCount(ZuItemFlag::any, selection.recurse != 0);
-    }
-    wantedLeft_ = wanted_.size();
+    unsigned long long const size = listItems(selection);
+    std::ranges::transform(wanted_, wanted_.begin(), realItemOf);
+    std::ranges::sort(wanted_);
+    total_ = wantedLeft_ = wanted_.size();
     met_.assign(wanted_.size(), false);
-
-    unsigned long long size = 0;
-    ZuPtr<ZuIterator> const items = itemsOf(selection, ZU_SORT_NONE, selection.recurse != 0);
-    while (ZuArchiveItem* const item = items->next())
-        size += item->getSize();
     beginSet(size);
     unsigned int const readerFlags = flags_ >> ZuExtractFileFlag::readerShift;
     // The reader counts items whose check values were wrong, too.
@@ -77,7 +59,10 @@ try {
 
 unsigned int ExtractFileSet::processExtractBegin(ZuArchiveItem* item)
 {
-    if (!allItems_) {
+    if (allItems_) {
+        if (staysOut(item))
+            return ExtractionPass::skipItem;
+    } else {
         if (wantedLeft_ == 0)
             return ExtractionPass::endWalk;
         ZuArchiveItem* const real = realItemOf(item);

@@ -12,8 +12,11 @@ public:
         : type_(type), outer_(outer), inner_(inner)
     {
         // A file is compared with the one that is written, which only the outer archive sees.
+        if (!outer)
+            return;
         takeOutputOf(*outer);
-        inner->takeOutputOf(*outer);
+        if (inner)
+            inner->takeOutputOf(*outer);
     }
 
     void* getInterface(unsigned int id) override { return inner_->getInterface(id); }

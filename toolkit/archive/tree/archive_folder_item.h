@@ -62,7 +62,7 @@ private:
     ArchiveFolder folder_;
     ZuString name_;
     ZuPtr<ZuArchiveItemUpdate> real_;
-    unsigned short ownFlags_ = 0;
+    unsigned int ownFlags_ = 0;
 };
 
 // What stands in the archive for a tree's entry. Several trees may show one archive, each with folder entries of its

@@ -4,6 +4,15 @@
 
 #include "archive/tree/archive_folder.h"
 
+#include <string>
+
+// What an archive says of itself between its entries, in the form of its format.
+struct ArchiveHeader {
+    // 0 in front of all entries.
+    unsigned long long offset;
+    std::string bytes;
+};
+
 class ArchiveRootFolder : public ArchiveFolder, private ZuObjBaseMT {
 public:
     static ZuPtr<ArchiveRootFolder> create() { return makeObject<ArchiveRootFolder>(); }
@@ -23,9 +32,11 @@ public:
     // The program in front of the archive.
     unsigned int getSfxSize() const { return sfxSize_; }
     void setSfxSize(unsigned int size) { sfxSize_ = size; }
+    std::vector<ArchiveHeader>& getHeaders() { return headers_; }
 
 private:
     ZuString comment_;
     unsigned int segmentCount_ = 1;
     unsigned int sfxSize_ = 0;
+    std::vector<ArchiveHeader> headers_;
 };

@@ -48,7 +48,7 @@ unsigned int GZipContentStream::read(void* buffer, unsigned int size)
 {
     requireOpen();
     unsigned int count = 0;
-    while (size != 0 && !isOver_ && (count = member_->read(buffer, size)) == 0)
+    while (size != 0 && !isOver_ && (count = readMember(buffer, size)) == 0)
         isOver_ = !goToNextMember();
     if (count != 0)
         hash_->write(buffer, count);
@@ -59,25 +59,58 @@ unsigned int GZipContentStream::read(void* buffer, unsigned int size)
     return count;
 }
 
+// Who reads an archive in these data can use all in front of a cut, but not what stands shortly before damage.
+unsigned int GZipContentStream::readMember(void* buffer, unsigned int size)
+try {
+    return member_->read(buffer, size);
+} catch (ZuException const& failure) {
+    if (failure.getStatus() == ZuStatus::codecFailed && interfaceOf<CompressStream>(+member_)->isCutShort() &&
+        !hasTrailer())
+        throw ZuException(ZuStatus::truncatedData);
+    throw;
+}
+
+// Damage may lead the decoder astray until the file ends. But that end is still the size of the data, which can't be
+// far from what was decoded.
+bool GZipContentStream::hasTrailer()
+{
+    constexpr unsigned int shortest = 1 << 20, part = 8;
+
+    if (!(stream_->getStat(nullptr) & ZuStreamState::canSeek))
+        return true;
+    unsigned long long const position = stream_->tell();
+    unsigned char end[4];
+    stream_->seek(-static_cast<long long>(sizeof end), ZU_SEEK_END);
+    bool const isThere = readFully(stream_, end, sizeof end) == sizeof end;
+    stream_->seek(position, ZU_SEEK_BEGIN);
+    unsigned long long const decoded = interfaceOf<CompressStream>(+member_)->getNormalBytes();
+    auto const difference = static_cast<std::int32_t>(FieldReader(end, sizeof end, 0).take<std::uint32_t>() -
+                                                      static_cast<std::uint32_t>(decoded));
+    return isThere && std::abs(static_cast<long long>(difference)) < shortest + static_cast<long long>(decoded / part);
+}
+
 bool GZipContentStream::goToNextMember()
 {
-    bool const isRight = isCheckSumRight();
-    if (isRight && !isAtMember())
+    checkResult_ = checkTrailer();
+    if (checkResult_ != 0 || !isAtMember())
         return false;
-    if (!isRight || GZipArchiveItem::create()->readHeader(window_, 0, false) != 0) {
-        checkResult_ = ZuStatus::wrongCheckValue;
+    if (GZipArchiveItem::create()->readHeader(window_, 0, false) != 0) {
+        checkResult_ = ZuStatus::truncatedData;
         return false;
     }
     startMember();
     return true;
 }
 
-bool GZipContentStream::isCheckSumRight()
+unsigned int GZipContentStream::checkTrailer()
 {
-    // The size behind it doesn't matter, but where a file ends before, further members may be missing.
+    constexpr unsigned int sumSize = 4;
+    // The size behind the sum doesn't matter, but where a file ends before, further members may be missing.
     unsigned char trailer[8];
-    return readFully(window_, trailer, sizeof trailer) == sizeof trailer &&
-           FieldReader(trailer, 4, 0).take<std::uint32_t>() == hash_->getCheckSum(ZU_HASH_CRC32);
+    unsigned int const size = readFully(window_, trailer, sizeof trailer);
+    if (size >= sumSize && FieldReader(trailer, sumSize, 0).take<std::uint32_t>() != hash_->getCheckSum(ZU_HASH_CRC32))
+        return ZuStatus::wrongCheckValue;
+    return size < sizeof trailer ? +ZuStatus::truncatedData : 0;
 }
 
 // Tapes and careless tools leave other bytes behind the last member, which mean nothing. But where a member begins, a

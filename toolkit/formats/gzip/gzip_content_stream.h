@@ -21,7 +21,7 @@ public:
     ZU_COMPRESS_METHOD getCompressMethodID() override;
 
     // 0 when all is well so far, else 1002: then no further member is read.
-    unsigned int getCheckResult() const { return checkResult_; }
+    unsigned int getCheckResult() const { return checkResult_ == 0 ? 0 : +ZuStatus::wrongCheckValue; }
 
 private:
     void algorithmStart() override;
@@ -30,7 +30,10 @@ private:
     void startMember();
     // Between two members. False when there is no further one.
     bool goToNextMember();
-    bool isCheckSumRight();
+    unsigned int readMember(void* buffer, unsigned int size);
+    bool hasTrailer();
+    // 0 when the member's data were right.
+    unsigned int checkTrailer();
     bool isAtMember();
 
     Damage const damage_;
@@ -38,5 +41,6 @@ private:
     ZuPtr<ZuStream> window_;
     ZuPtr<ZuStream> member_;
     ZuPtr<HashStream> hash_;
+    // What is wrong behind a member whose data could be decoded.
     unsigned int checkResult_ = 0;
 };

@@ -68,6 +68,8 @@ ZuArchiveItem* TarCreateArchive::beginEntry(TarArchiveItem* source, ZuStat const
 
 void TarCreateArchive::writeHeader()
 {
+    // Until now, a copy has the place that it had in the older archive.
+    writeArchiveHeaders(entry_.item->getStreamOffset(0));
     entry_.start = target_->tell();
     entry_.headerSize = entry_.item->writeHeader(target_, type_, entryCount_);
     entry_.item->setStreamPosition(*entry_.start + entry_.headerSize, 0, 0);

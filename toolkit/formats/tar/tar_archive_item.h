@@ -55,7 +55,8 @@ public:
 
     // tar_header_reading.cpp
     // Reads all headers of the next entry and leaves the stream at its data. False at the end of the archive.
-    bool readHeader(ZuStream* stream);
+    // archiveHeaders gets those in front of it that speak of the whole archive, such as the commit that git packed.
+    bool readHeader(ZuStream* stream, std::string* archiveHeaders = nullptr);
     // The fields of a single header, as far as nothing in front of it told them better.
     void readStdHeader(unsigned char const* header, ZU_ARCHIVE_TYPE variant);
     // Against a given sum, or the one in the header.

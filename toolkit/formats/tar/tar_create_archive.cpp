@@ -44,6 +44,22 @@ void TarCreateArchive::writeZeros(unsigned long long size)
     }
 }
 
+void TarCreateArchive::writeArchiveHeaders(unsigned long long before)
+{
+    std::vector<ArchiveHeader>& headers = rootFolder_->getHeaders();
+    // The older forms don't know them.
+    if (type_ != ZU_ARCHIVE_TAR_7)
+        headers.clear();
+    for (; archiveHeaderCount_ < headers.size(); ++archiveHeaderCount_) {
+        auto& [offset, bytes] = headers[archiveHeaderCount_];
+        if (offset != 0 && offset >= before)
+            return;
+        offset = entryCount_ == 0 ? 0 : target_->tell();
+        if (target_->write(bytes.data(), bytes.size()) != bytes.size())
+            throw ZuException(ZuStatus::shortWrite);
+    }
+}
+
 unsigned int TarCreateArchive::abort(ZuArchiveContext*)
 {
     input_.end();
@@ -62,6 +78,7 @@ ZuPtr<ZuExtractArchive> TarCreateArchive::save(ZuArchiveContext* context)
     try {
         if ((archiveOptions_->getFlags() & refuseEmpty) && rootFolder_->itemCount(ZuItemFlag::any, false) == 0)
             throw ZuException(ZuStatus::emptyArchive);
+        writeArchiveHeaders(~0ULL);
         if (isSequential())
             archiveFlags_ |= ZuArchiveFlag::noReopen;
         writeZeros(2 * tarBlockSize);

@@ -54,6 +54,8 @@ private:
     bool isSequential() const { return archiveFlags_ & ZuArchiveFlag::sequential; }
     void requireOutput() const;
     void writeZeros(unsigned long long size);
+    // Headers that the tree has of an older archive. They stood in front of what lay from this offset on.
+    void writeArchiveHeaders(unsigned long long before);
 
     ZuArchiveItem* openEntry(TarArchiveItem* source, ZuStat& stat, ZuArchiveFolder* folder, ZuPtr<ZuStream>& out,
                              ZuItemOptions* options, unsigned int addFlags, ZuArchiveContext* context);
@@ -91,6 +93,7 @@ private:
     // The output, which always tells how far it has come.
     ZuPtr<ZuStream> target_;
     unsigned int entryCount_ = 0;
+    std::size_t archiveHeaderCount_ = 0;
     Entry entry_;
     ItemInput input_;
 };

@@ -8,6 +8,7 @@
 
 #include <Brimcore/codecs/compress_stream.h>
 
+#include <algorithm>
 #include <array>
 
 namespace {
@@ -24,27 +25,14 @@ bool isTarStatus(unsigned int status)
     return status >= TarStatus::unreadableCheckSum && status <= TarStatus::missingData;
 }
 
-// Where a header can't be read, the files before it may be wrong, too, if a codec damaged it: it tells at its end.
-bool isCodecToBlame(ZuStream* archive, unsigned int status)
+// Where a header can't be read, the codec may be to blame. It tells that further on, and else the answer is 0.
+unsigned int codecDamageBehind(ZuStream* archive, unsigned int status)
 try {
     if (isTarStatus(status))
         zuStreamCopyTo(archive, nullptr, zuCopyAll);
-    return false;
-} catch (ZuException const&) {
-    return true;
-}
-
-// As in joined archives, or where a header was wiped out: zeros end an archive wherever they stand.
-bool hasHeaderBehindEnd(ZuStream* archive)
-{
-    std::array<unsigned char, 64 * tarBlockSize> buffer;
-    while (unsigned int const size = readFully(archive, buffer.data(), buffer.size())) {
-        for (unsigned int at = 0; at + tarBlockSize <= size; at += tarBlockSize) {
-            if (isTarHeader(TarBlock(buffer.data() + at, tarBlockSize)))
-                return true;
-        }
-    }
-    return false;
+    return 0;
+} catch (ZuException const& failure) {
+    return failure.getStatus();
 }
 
 ZuArchiveItem* itemAt(ArchiveRootFolder& tree, wchar_t const* path)
@@ -91,7 +79,8 @@ struct TarExtractArchive::Loading {
     unsigned int linkCount = 0;
     // An entry that has no place in the tree would be lost when the archive is saved.
     unsigned int status = 0;
-    bool hasAccessLists = false;
+    // Whoever only reads the files misses nothing. Saved again, the archive may have lost something.
+    bool mayHoldMore = false;
 };
 
 bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
@@ -116,8 +105,13 @@ bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
             end(loading.status);
             throw;
         }
-        if ((archiveFlags_ & ZuArchiveFlag::solid) && isCodecToBlame(archiveStream_, loading.status))
-            loading.status = ZuStatus::wrongCheckValue;
+        if (loading.status == ZuStatus::truncatedData)
+            soundEnd_ = archiveStream_->tell();
+        bool const solid = archiveFlags_ & ZuArchiveFlag::solid;
+        if (unsigned int const damage = solid ? codecDamageBehind(archiveStream_, loading.status) : 0)
+            loading.status = damage;
+        if (loading.status == ZuStatus::wrongCheckValue)
+            soundEnd_ = 0;
     } catch (...) {
         end(ZuStatus::foreignException);
         throw;
@@ -125,25 +119,28 @@ bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
     // What stands in front of the damage can be had, with its links.
     establishLink(loading.linkCount);
     fileCount_ = itemCount(ZuItemFlag::file, true);
-    // Whoever only reads the files misses no access list. Saved again, the archive would have lost them.
-    loadStatus_ = loading.status == 0 && loading.hasAccessLists ? +ZuStatus::invalidTarget : loading.status;
+    loadStatus_ = loading.status == 0 && loading.mayHoldMore ? +ZuStatus::invalidTarget : loading.status;
     end(loading.status);
     return true;
 }
 
 void TarExtractArchive::loadItems(Loading& loading)
 {
-    bool const solid = archiveFlags_ & ZuArchiveFlag::solid;
     unsigned long long dataEnd = 0;
     for (;;) {
         ZuPtr<TarArchiveItem> const item = TarArchiveItem::create();
-        if (!item->readHeader(archiveStream_))
+        std::string archiveHeaders;
+        bool const isEntry = item->readHeader(archiveStream_, &archiveHeaders);
+        if (!archiveHeaders.empty()) {
+            textSize_ += archiveHeaders.size();
+            rootFolder_->getHeaders().push_back({dataEnd, std::move(archiveHeaders)});
+        }
+        if (!isEntry)
             break;
-        long long const size = TarArchiveItem::paddedSize(item->getSize());
-        dataEnd = item->getStreamOffset(0) + size;
+        dataEnd = item->getStreamOffset(0) + TarArchiveItem::paddedSize(item->getSize());
         ZuArchiveItem* const entry = addToTree(item);
         if (item->isAccessList())
-            loading.hasAccessLists = true;
+            loading.mayHoldMore = true;
         else if (!entry && !ArchiveFolder::namesNothing(item->getName()))
             loading.status = ZuStatus::invalidTarget;
         if (entry) {
@@ -154,22 +151,57 @@ void TarExtractArchive::loadItems(Loading& loading)
                 throwIfCancelled(loading.context->notifyProgress(this, entry, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
                                                                  loading.count, 0));
         }
-        doubtfulFrom_ = item->getStreamOffset(0);
-        if (size != 0 && solid)
-            zuStreamCopyTo(archiveStream_, nullptr, size);
-        else if (size != 0)
-            archiveStream_->seek(size, ZU_SEEK_CURRENT);
-        doubtfulFrom_ = 0;
+        soundEnd_ = item->getStreamOffset(0);
+        skipData(*item);
     }
-    // Entries behind the end mark aren't listed, so they would be lost when the archive is saved.
-    if (hasHeaderBehindEnd(archiveStream_))
-        loading.status = ZuStatus::invalidTarget;
+    soundEnd_ = 0;
+    lookBehindEnd(loading);
     // Only at its end a codec can say whether all was well.
+    bool const solid = archiveFlags_ & ZuArchiveFlag::solid;
     if (solid)
         zuStreamCopyTo(archiveStream_, nullptr, zuCopyAll);
     unsigned long long const archiveEnd = solid ? archiveStream_->tell() : archiveStream_->seek(0, ZU_SEEK_END);
     if (archiveEnd < dataEnd)
         loading.status = TarStatus::missingData;
+}
+
+void TarExtractArchive::skipData(TarArchiveItem& item)
+{
+    unsigned long long const size = item.getSize();
+    unsigned long long const padded = TarArchiveItem::paddedSize(size);
+    if (!(archiveFlags_ & ZuArchiveFlag::solid)) {
+        if (size != 0)
+            archiveStream_->seek(padded, ZU_SEEK_CURRENT);
+        return;
+    }
+    // One after the other: a file is whole without its padding.
+    zuStreamCopyTo(archiveStream_, nullptr, size);
+    zuStreamCopyTo(archiveStream_, nullptr, padded - size);
+}
+
+// Zeros end an archive wherever they stand, also where archives were joined or a header was wiped out. The entries
+// behind them aren't listed, so they would be lost when the archive is saved.
+void TarExtractArchive::lookBehindEnd(Loading& loading)
+{
+    // Behind a small archive on a large device lies all that was there before.
+    constexpr unsigned int farthest = 16 << 20;
+
+    std::array<unsigned char, 64 * tarBlockSize> buffer;
+    bool hasData = false;
+    for (unsigned int looked = 0; looked < farthest; looked += buffer.size()) {
+        unsigned int const size = readFully(archiveStream_, buffer.data(), buffer.size());
+        for (unsigned int at = 0; at + tarBlockSize <= size; at += tarBlockSize) {
+            if (isTarHeader(TarBlock(buffer.data() + at, tarBlockSize))) {
+                loading.status = ZuStatus::invalidTarget;
+                return;
+            }
+        }
+        if (size < buffer.size())
+            return;
+        hasData = hasData || std::ranges::any_of(buffer, [](unsigned char byte) { return byte != 0; });
+    }
+    // It may be a long file whose header is gone, with others behind it.
+    loading.mayHoldMore |= hasData;
 }
 
 ZuArchiveItem* TarExtractArchive::addToTree(TarArchiveItem* item)
@@ -225,7 +257,7 @@ void TarExtractArchive::countMemory(TarArchiveItem const& item)
 unsigned int TarExtractArchive::codecDamageOf(TarArchiveItem& item) const
 {
     bool const isCodecStatus = loadStatus_ != 0 && loadStatus_ != ZuStatus::invalidTarget && !isTarStatus(loadStatus_);
-    bool const isDoubtful = item.getSize() != 0 && item.getStreamOffset(0) >= doubtfulFrom_;
+    bool const isDoubtful = item.getSize() != 0 && item.getStreamOffset(0) + item.getSize() > soundEnd_;
     return (archiveFlags_ & ZuArchiveFlag::solid) && isCodecStatus && isDoubtful ? loadStatus_ : 0;
 }
 
@@ -274,7 +306,7 @@ ZuPtr<ZuStream> TarExtractArchive::temporaryCopy(ZuArchiveContext* context, ZuSt
         return copy;
     ZuPtr<ZuStream> const copy = FileStream::createTemp(archiveOptions_->getTempPath(), nullptr, ZuFileFlag::temporary);
     archive->seek(0, ZU_SEEK_BEGIN);
-    archive->copyTo(copy, doubtfulFrom_ != 0 ? doubtfulFrom_ : zuCopyAll, nullptr, nullptr);
+    archive->copyTo(copy, soundEnd_ != 0 ? soundEnd_ : zuCopyAll, nullptr, nullptr);
     if (own)
         own->setArchiveObject(this, temporaryCopyName, copy);
     else

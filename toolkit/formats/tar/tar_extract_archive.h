@@ -31,6 +31,8 @@ private:
     struct Loading;
 
     void loadItems(Loading& loading);
+    void skipData(TarArchiveItem& item);
+    void lookBehindEnd(Loading& loading);
     // Null when the tree doesn't take the item.
     ZuArchiveItem* addToTree(TarArchiveItem* item);
     void leadToNewestFile(TarArchiveItem& link);
@@ -49,9 +51,10 @@ private:
     unsigned long long headerCount_ = 0;
     unsigned long long textSize_ = 0;
     unsigned long long fileCount_ = 0;
-    // Mostly a codec tells at its end that something was wrong, and any file may be. But one that breaks off amid a
-    // file, as in a cut archive, had the files before right: their damage would have spoilt this one's header.
-    unsigned long long doubtfulFrom_ = 0;
+    // Up to here a codec that failed while the archive was loaded had the data right. Where the archive is cut, that is
+    // all that came. Where data are damaged, it is what stands in front of the last good header: their damage would
+    // have spoilt that. But mostly a codec tells only at its end that something was wrong, and any file may be.
+    unsigned long long soundEnd_ = 0;
     bool mayCopy_ = true;
     // Used without a context, which else keeps it.
     ZuPtr<ZuStream> temporaryCopy_;

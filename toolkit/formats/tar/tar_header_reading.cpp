@@ -87,16 +87,16 @@ bool readNextBlock(ZuStream* stream, Header& header)
     return count != 0 && !std::ranges::all_of(header, [](unsigned char byte) { return byte == 0; });
 }
 
+// No tool writes half as much. Compressed, a small file could fill the memory with it.
+constexpr unsigned int longestExtension = 16 << 20;
+
 // What belongs to an entry, but has no room in its header, stands in front of it as data of a header of its own.
 std::string readExtension(ZuStream* stream, Header const& header)
 {
-    // No tool writes half as much. Compressed, a small file could fill the memory here.
-    constexpr long long longest = 16 << 20;
-
     long long const size = TarArchiveItem::readSize(header.data());
     if (!TarArchiveItem::verifyCheckSum(header.data()))
         throw ZuException(TarStatus::wrongCheckSum);
-    if (size < 0 || size > longest)
+    if (size < 0 || size > longestExtension)
         throw ZuException(TarStatus::unreadableHeader);
     ZuBuffer const data = readExactly(stream, TarArchiveItem::paddedSize(size), TarStatus::unreadableHeader);
     return std::string(reinterpret_cast<char const*>(data.bytes()), size);
@@ -150,16 +150,22 @@ long long TarArchiveItem::readSize(unsigned char const* header)
     return std::max(readNumber(header, TarField::size).value_or(-1), -1LL);
 }
 
-bool TarArchiveItem::readHeader(ZuStream* stream)
+bool TarArchiveItem::readHeader(ZuStream* stream, std::string* archiveHeaders)
 {
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
     Header header;
     if (!readNextBlock(stream, header))
         return false;
-    // Records for the whole archive, such as the commit that git packed, belong to no file. There may be none behind.
+    // Records for the whole archive belong to no file. There may be none behind.
     while (typeOf(header) == 'g' && variantOf(header) == ZU_ARCHIVE_TAR_5) {
-        readExtension(stream, header);
+        std::string const records = readExtension(stream, header);
+        if (archiveHeaders) {
+            archiveHeaders->append(header.begin(), header.end()).append(records);
+            archiveHeaders->resize(paddedSize(archiveHeaders->size()));
+            if (archiveHeaders->size() > longestExtension)
+                throw ZuException(TarStatus::unreadableHeader);
+        }
         if (!readNextBlock(stream, header))
             return false;
     }

@@ -136,7 +136,9 @@ void PGPExtractArchive::openTar(ZuArchiveContext* context, ZuStream* data)
             return;
         loadStatus_ = reader->getLoadStatus();
     }
+    auto* const tree = interfaceOf<ArchiveRootFolder>(+reader);
     if (!rootFolder_->getComment().empty())
-        interfaceOf<ArchiveRootFolder>(+reader)->setComment(rootFolder_->getComment());
+        tree->setComment(rootFolder_->getComment());
+    rootFolder_->getHeaders() = tree->getHeaders();
     tarReader_ = reader;
 }

@@ -185,11 +185,16 @@ void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
     constexpr unsigned short unixFields =
         ZuStatField::groupId | ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
     bool const isLink = stat.knows(ZuStatField::linkName) && !stat.getLinkName().empty();
-    // The Unix field also says where a link leads.
-    if (isLink || (!(mode & ZuStatMode::dosOnly) && stat.knows(unixFields)))
+    // The Unix field also says where a link leads. An item may have its dates in both fields, and other programs
+    // believe either.
+    if (isLink || (!(mode & ZuStatMode::dosOnly) && stat.knows(unixFields))) {
         setExtraUnix(stat);
-    else if (!(mode & ZuStatMode::dosOnly))
+        if (!findExtraField(ZipExtraField::ntfs).empty())
+            setExtraNTFS(stat);
+    } else if (!(mode & ZuStatMode::dosOnly)) {
         setExtraNTFS(stat);
+        changeUnixDates(stat);
+    }
     if (isLink) {
         if (!stat.isFolder() && stat.getLinkCount() >= 2)
             setAttributes(stat.getAttributes() | hardLinkMark);

@@ -55,6 +55,12 @@ bool isDevice(unsigned int attributes)
 // Cut to 16 bits, a large number would name somebody else. The system itself leaves a file's owner as it is for this.
 constexpr std::uint16_t noOwner = 0xFFFF;
 
+// A date outside of the field's range becomes the nearest one, not one from another century.
+std::uint32_t shortSeconds(ZuDate date)
+{
+    return std::clamp<long long>(date.getStdTime64(), 1, UINT32_MAX);
+}
+
 std::uint16_t shortId(unsigned int id)
 {
     return std::min<unsigned int>(id, noOwner);
@@ -214,11 +220,8 @@ void ZipArchiveItem::setExtraUnix(ZuStat const& stat)
                                       ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
     if (!stat.knows(fields))
         return;
-    // A date outside of the field's range becomes the nearest one, not one from another century.
     auto const seconds = [&](unsigned short known, ZuDate date) {
-        bool const given = stat.knows(known) && date != ZuDate();
-        return static_cast<std::uint32_t>(
-            std::clamp<long long>((given ? date : modifyDate_).getStdTime64(), 1, UINT32_MAX));
+        return shortSeconds(stat.knows(known) && date != ZuDate() ? date : modifyDate_);
     };
     std::vector<unsigned char> const variable = variablePart(stat);
     std::vector<unsigned char> field(unixSize + variable.size());
@@ -227,6 +230,19 @@ void ZipArchiveItem::setExtraUnix(ZuStat const& stat)
     to = storeLittleEndian(to, shortId(stat.getUserID()));
     to = storeLittleEndian(to, shortId(stat.getGroupID()));
     std::ranges::copy(variable, to);
+    addExtraField(ZipExtraField::unixData, field.data(), field.size());
+}
+
+void ZipArchiveItem::changeUnixDates(ZuStat const& stat)
+{
+    Bytes const old = findExtraField(ZipExtraField::unixData);
+    if (old.size() < unixSize || !stat.knows(ZuStatField::accessDate | ZuStatField::modifyDate))
+        return;
+    std::vector<unsigned char> field(old.begin(), old.end());
+    if (stat.knows(ZuStatField::accessDate))
+        storeLittleEndian(field.data(), shortSeconds(stat.getAccessDate()));
+    if (stat.knows(ZuStatField::modifyDate))
+        storeLittleEndian(field.data() + 4, shortSeconds(modifyDate_));
     addExtraField(ZipExtraField::unixData, field.data(), field.size());
 }
 
