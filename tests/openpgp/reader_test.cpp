@@ -572,6 +572,68 @@ TEST_F(PgpMessages, ArentKeptOpenAfterTheirUse)
     }
 }
 
+// Nobody can look at the end of a pipe before its files are there.
+TEST_F(PgpMessages, TakeBackTheFilesOfAnArchiveThatWasChanged)
+{
+    std::string const text = numberedText(50'000);
+    Files const files = {{"a/one", text}, {"b/two", text}, {"three", text}},
+                older = {{"a/own", "own"}, {"folder/own", "own"}, {"three", "3"}};
+    for (auto const& [name, content] : files) {
+        std::filesystem::create_directories((folder / name).parent_path());
+        writeFile(folder / name, content);
+    }
+    std::filesystem::create_symlink("three", folder / "link");
+    std::filesystem::create_hard_link(folder / "three", folder / "twin");
+    std::filesystem::create_symlink("three", folder / "folder");
+    ASSERT_EQ(runCommand("cd " + folder.path().native() + " && tar cf files.tar a b/two three link twin folder").status,
+              0);
+    ASSERT_EQ(gpg("-c -z 0 -o files.gpg files.tar").status, 0);
+    std::string const whole = readFile(folder / "files.gpg");
+    std::string changed = whole;
+    changed[20'000] ^= 1;
+    auto const extractOver = [&](std::string const& message, unsigned int flags) {
+        for (auto const& [name, content] : older) {
+            std::filesystem::create_directories((folder / "extracted" / name).parent_path());
+            writeFile(folder / "extracted" / name, content);
+        }
+        writeFile(folder / "files.gpg", whole);
+        user->answers = {passphrase, passphrase};
+        ZuPtr<ZuExtractArchiveFile> const archive = open("files.gpg", flags);
+        writeFile(folder / "files.gpg", message);
+        ZuPtr<ZuItemOptions> const options = zuCreateItemOptions(ZU_ARCHIVE_OPENPGP);
+        options->setOverwrite(ZU_OVERWRITE_ALWAYS);
+        return statusOf([&] {
+            archive->extractFilePattern(context, L"*", pathOf("extracted").c_str(), nullptr, options, nullptr,
+                                        ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
+        });
+    };
+    auto const found = [&] {
+        Files all;
+        for (auto const& entry : std::filesystem::recursive_directory_iterator(folder / "extracted"))
+            all[entry.path().lexically_relative(folder / "extracted").native()] =
+                entry.is_directory() ? "" : readFile(entry.path());
+        std::filesystem::remove_all(folder / "extracted");
+        return all;
+    };
+    for (unsigned int const flags : {0U, ZuArchiveOption::sequential}) {
+        EXPECT_EQ(extractOver(changed, flags), PgpStatus::notDecrypted) << flags;
+        EXPECT_EQ(found(), (Files{{"a", ""}, {"a/own", "own"}, {"folder", ""}, {"folder/own", "own"}, {"three", "3"}}))
+            << flags;
+        EXPECT_EQ(extractOver(whole, flags), 0U) << flags;
+        EXPECT_TRUE(found() == (Files{{"a", ""},
+                                      {"a/one", text},
+                                      {"a/own", "own"},
+                                      {"b", ""},
+                                      {"b/two", text},
+                                      {"folder", ""},
+                                      {"folder/own", "own"},
+                                      {"link", text},
+                                      {"three", text},
+                                      {"twin", text}}))
+            << flags;
+    }
+}
+
 // Somebody changes the message and puts it back: what was read meanwhile must not be taken for its text.
 TEST_F(PgpMessages, GiveNothingOfWhatWasChangedBefore)
 {
