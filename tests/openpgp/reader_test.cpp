@@ -182,6 +182,36 @@ TEST_F(PgpMessages, JudgeSignaturesAsGpgDoes)
     EXPECT_EQ(signatures->text, "unknown signer. ");
 }
 
+// Whatever a host does with the report: the message can be read.
+class FailingLog : public SignatureLog {
+public:
+    unsigned int status = 0;
+
+    unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                             unsigned int) override
+    {
+        if (kind == ZU_PROGRESS_SIGNATURE)
+            throw ZuException(status);
+        return 0;
+    }
+};
+
+TEST_F(PgpMessages, OpenThoughTheReportOnTheirSignatureFails)
+{
+    useKeys();
+    writeFile(folder / "notes.txt", "text");
+    ASSERT_EQ(gpg("-s -u rsa -o notes.gpg notes.txt", "secret").status, 0);
+    ZuPtr<FailingLog> const log = makeObject<FailingLog>();
+    context->addProgressListener(log);
+    for (bool const isKnown : {true, false}) {
+        for (auto const& [thrown, status] : {std::pair(1000U, 0U), std::pair(+ZuStatus::cancelled, 4U)}) {
+            log->status = thrown;
+            EXPECT_EQ(statusOf([&] { open("notes.gpg"); }), status) << isKnown << ' ' << thrown;
+        }
+        setKeys({});
+    }
+}
+
 // Each signature is good for something, and none for the text that somebody else has put beside it.
 TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
 {
