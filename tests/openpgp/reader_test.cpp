@@ -6,6 +6,7 @@
 #include "helpers/hex.h"
 #include "openpgp/message_fixture.h"
 
+#include <Brimcore/archive/archive_detection.h>
 #include <Brimcore/foundation/file_system.h>
 #include <Brimcore/openpgp/key_ring.h>
 
@@ -386,6 +387,8 @@ TEST_F(PgpMessages, AreRefusedWhenTheyMakeNoSense)
     auto const signature = [](std::string const& type) { return "c21404" + type + "0108" + std::string(32, '0'); };
     HandMade const cases[] = {
         {"one literal packet", textOf(literal), 0},
+        {"filled up to a block", textOf(literal) + std::string(100, '\0'), 0},
+        {"an empty line behind it", textOf(literal) + "\r\n\r\n", 0},
         {"a marker first", textOf("ca03504750" + literal), 0},
         {"stored as compressed", textOf("c80a00" + literal), 0},
         {"damaged before its end: what follows the text is no packet", textOf("c80b00" + literal + "41"),
@@ -423,13 +426,24 @@ TEST_F(PgpMessages, AreFoundInTheirArmor)
         wchar_t const* comment;
         unsigned int status;
     } cases[] = {
-        {"plain", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n=aaaa\n-----END PGP MESSAGE-----\n", L"", 0},
+        {"plain", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n=freD\n-----END PGP MESSAGE-----\n", L"", 0},
+        {"without a checksum", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n-----END PGP MESSAGE-----\n", L"", 0},
+        {"a changed letter", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABC\n=freD\n-----END PGP MESSAGE-----\n", L"",
+         ZuStatus::wrongCheckValue},
+        {"damaged by a mail program, which knows the sign for its own",
+         "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n=3DfreD\n-----END PGP MESSAGE-----\n", L"", 0},
+        {"among empty lines", "\r\n \t\n-----BEGIN PGP MESSAGE-----\n \nywdi\n\nAAAAAABB\n\n=freD\n\n", L"", 0},
+        {"text behind it", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n=freD\n-----END PGP MESSAGE-----\nyours, Bob",
+         L"", 0},
+        {"text behind it, without the last line", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n\nyours\n--\nBob", L"",
+         0},
         {"comment in two lines, broken within a letter",
          "-----BEGIN PGP MESSAGE----- \r\nVersion: 1\r\nComment: caf\xC3\r\nComment: \xA9\r\n\r\nywdiAAAAAABB\r\n",
          L"caf\u00e9", 0},
         {"no empty line", "-----BEGIN PGP MESSAGE-----\rVersion: 1\rywdiAAAAAABB\r", L"", 0},
         {"detached signature", "-----BEGIN PGP SIGNATURE-----\n\nywdiAAAAAABB\n", L"", ZuStatus::invalidArgument},
         {"nothing but a dash", "-\n\n\n", L"", ZuStatus::invalidArgument},
+        {"empty lines before something else", "\n\nHello", L"", ZuStatus::invalidArgument},
     };
     for (auto const& [what, text, comment, status] : cases) {
         writeFile(folder / "letter.pgp", text);
@@ -439,6 +453,17 @@ TEST_F(PgpMessages, AreFoundInTheirArmor)
             continue;
         EXPECT_EQ(ZuString::compare(message->getComment() ? message->getComment() : L"", comment), 0) << what;
         EXPECT_EQ(extract("letter.pgp"), (Files{{"letter", "A"}})) << what;
+        EXPECT_EQ(zuDetectArchiveFile(session, pathOf("letter.pgp").c_str(), nullptr), ZU_ARCHIVE_OPENPGP) << what;
+    }
+}
+
+TEST_F(PgpMessages, GiveTheirContentAName)
+{
+    for (auto const& [message, content] :
+         {std::pair("notes.txt.gpg", "notes.txt"), std::pair("notes", "notes.out"), std::pair(".gpg", "data"),
+          std::pair("..gpg", "data"), std::pair("...PGP", "data"), std::pair(".notes.gpg", ".notes")}) {
+        writeFile(folder / message, bytesOfHex("cb0762000000000041"));
+        EXPECT_EQ(extract(message), (Files{{content, "A"}})) << message;
     }
 }
 
