@@ -273,6 +273,21 @@ TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
     }
 }
 
+// Somebody has changed the passphrase, and kept the older copy of the key.
+TEST_F(PgpMessages, OpenWithEachCopyOfAKey)
+{
+    useKeys();
+    writeFile(folder / "notes.txt", "text");
+    ASSERT_EQ(gpg("-e -r rsa -o notes.gpg notes.txt").status, 0);
+    std::vector<ZuPtr<PGPCert>> keys = keysOf(session, openPgpFile("secret_keys.gpg"));
+    ASSERT_EQ(gpg("--export-secret-keys --s2k-count 1024 -o again rsa", "secret").status, 0);
+    for (PGPCert* const key : keysOf(session, readFile(folder / "again")))
+        keys.emplace_back(key);
+    setKeys(keys);
+    keyUser->answers = {"wrong", "secret"};
+    EXPECT_EQ(statusOf([&] { open("notes.gpg"); }), 0U);
+}
+
 TEST_F(PgpMessages, AskOnceForAKeyWithSeveralNames)
 {
     useKeys();
@@ -480,6 +495,14 @@ TEST_F(PgpMessages, OpenWithTheRightPassphraseAfterAWrongOne)
                   PgpStatus::notDecrypted);
         EXPECT_EQ(readText(message->extractStream(context, item, ZuExtractFlag::verify), 100), "text");
     }
+}
+
+TEST_F(PgpMessages, TellThatTheirCipherIsMissing)
+{
+    writeFile(folder / "notes.txt", "text");
+    ASSERT_EQ(gpg("-c --cipher-algo IDEA -o notes.gpg notes.txt").status, 0);
+    user->answers = {passphrase};
+    EXPECT_EQ(statusOf([&] { open("notes.gpg"); }), ZuStatus::unknownAlgorithm);
 }
 
 // As other programs write them: a cipher's number and a hash's, without a salt.
