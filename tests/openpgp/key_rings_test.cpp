@@ -1,4 +1,5 @@
 #include "crypto/stores/memory_store.h"
+#include "foundation/text_streams/encode_stream.h"
 
 #include <Brimcore/crypto/certificate_functions.h>
 #include <Brimcore/openpgp/key_ring.h>
@@ -138,6 +139,19 @@ protected:
         return found;
     }
 
+    // As gpg --export --armor writes them.
+    static std::string armored(RawPackets const& packets)
+    {
+        std::string const data = joined(packets);
+        std::string text(2 * data.size() + 100, '\0');
+        ZuPtr<ZuStream> const target = streamOver(text);
+        ZuPtr<EncodeStream> const encoder = EncodeStream::create(target, ZU_ENCODE_RADIX64, ZU_EOL_LF, 0);
+        encoder->write(data.data(), static_cast<unsigned int>(data.size()));
+        encoder->close();
+        text.resize(text.find('\0'));
+        return "-----BEGIN PGP PUBLIC KEY BLOCK-----\n\n" + text + "-----END PGP PUBLIC KEY BLOCK-----\n";
+    }
+
     RawPacket sign(PGPCert& signer, int type, RawPackets const& covered, std::string const& more = "",
                    unsigned int date = 0x60000000)
     {
@@ -215,16 +229,11 @@ TEST_F(KeyRings, SeeARevocationWhereverItStands)
 
 TEST_F(KeyRings, GrowByAppendingArmoredFiles)
 {
-    TemporaryFolder const folder;
     std::string ring;
     // The revocation stands behind another key, and an older copy of its own follows.
     RawPackets const other{both.begin() + dsaKey, both.end()}, revocation = {sign(owner, 0x20, {key[rsaKey]})};
-    for (RawPackets const& part : {key, other, revocation, key}) {
-        writeFile(folder / "part", joined(part));
-        ring += "-----BEGIN PGP PUBLIC KEY BLOCK-----\nVersion: 1\n\n" +
-                runCommand("base64 -w 64 " + (folder / "part").native()).output +
-                "=AAAA\n-----END PGP PUBLIC KEY BLOCK-----\n\n";
-    }
+    for (RawPackets const& part : {key, other, revocation, key})
+        ring += armored(part) + "\n";
     std::vector<std::string> found;
     for (BaseCert* const each : load(ring))
         found.push_back(ownerOf(*each).substr(0, 6) + useOf(*each));
@@ -232,6 +241,57 @@ TEST_F(KeyRings, GrowByAppendingArmoredFiles)
     EXPECT_EQ(found,
               (std::vector<std::string>{"Elgama encrypts", "Elgama signs", "Rivest encrypts revoked",
                                         "Rivest encrypts revoked", "Rivest signs revoked", "Rivest signs revoked"}));
+}
+
+// Damage that hides a revocation would make the key look good.
+TEST_F(KeyRings, AreReadToTheirEndOrNotAtAll)
+{
+    RawPackets const revocation = {sign(owner, 0x20, {key[rsaKey]})};
+    std::string const first = joined(key), second = joined(revocation);
+    std::string const text = armored(key), more = armored(revocation);
+    std::size_t const inData = more.find("\n\n") + 100;
+    auto const with = [](std::string changed, std::size_t at, std::size_t length, std::string const& replacement) {
+        return changed.replace(at, length, replacement);
+    };
+    RawPacket newer = key[rsaKey];
+    newer.body[5] = 22;
+    std::string const withoutChecksum = with(more, more.rfind("\n="), 6, "");
+    struct {
+        char const* what;
+        std::string ring;
+        unsigned int status;
+    } const cases[] = {
+        {"as they are", first + second, 0},
+        {"the revocation first", second + first, 0},
+        {"a key of another kind between them", first + joined({newer}) + second, 0},
+        {"a comment between them", first + joined({{61, "created by hand"}}) + second, 0},
+        {"a cut comment between them", first + "\xFD\xBF" + second.substr(0, 50), ZuStatus::missingData},
+        {"a letter between them", first + "x" + second, ZuStatus::invalidArgument},
+        {"a zero between them", first + '\0' + second, ZuStatus::invalidArgument},
+        {"an empty line between them", first + "\r\n" + second, ZuStatus::invalidArgument},
+        {"armor behind them", first + more, ZuStatus::invalidArgument},
+        {"damage in front", "x" + first + second, ZuStatus::invalidArgument},
+        {"cut in a header", first + second.substr(0, 1), ZuStatus::invalidArgument},
+        {"empty lines behind them", first + second + "\r\n\n", 0},
+        {"empty lines around the armor", "\n \t\r\n" + text + "\n\n" + more + "\n", 0},
+        {"text around the armor", text + "My old key:\n" + more + "Goodbye\n", 0},
+        {"a missing last line", with(text, text.rfind("-----END"), 99, "") + more, 0},
+        {"no empty line below the first", text + with(more, more.find("\n\n"), 1, ""), 0},
+        {"no checksum", text + withoutChecksum, 0},
+        {"an empty line in the data", text + with(withoutChecksum, more.find('\n', inData), 0, "\n"), 0},
+        {"an empty line in the midst of one", text + with(withoutChecksum, inData + 1, 0, "\n\n"),
+         ZuStatus::wrongCheckValue},
+        {"a changed letter", text + with(more, inData, 1, more[inData] == 'A' ? "B" : "A"), ZuStatus::wrongCheckValue},
+        {"a letter that is none of Base64", text + with(more, inData, 1, "*"), ZuStatus::wrongCheckValue},
+        {"the same without a checksum", text + with(withoutChecksum, inData, 1, "*"), ZuStatus::wrongCheckValue},
+    };
+    for (auto const& [what, ring, status] : cases) {
+        std::vector<ZuPtr<BaseCert>> found;
+        EXPECT_EQ(statusOf([&] { found = load(ring); }), status) << what;
+        for (BaseCert* const each : found)
+            EXPECT_NE(useOf(*each).find("revoked"), std::string::npos) << what;
+        EXPECT_EQ(found.size(), status == 0 ? 2U : 0U) << what;
+    }
 }
 
 // The last word on a key stands behind one of its copies only.

@@ -6,6 +6,7 @@
 #include "helpers/hex.h"
 #include "openpgp/message_fixture.h"
 
+#include <Brimcore/archive/archive_detection.h>
 #include <Brimcore/foundation/file_system.h>
 #include <Brimcore/openpgp/key_ring.h>
 
@@ -182,6 +183,36 @@ TEST_F(PgpMessages, JudgeSignaturesAsGpgDoes)
     EXPECT_EQ(signatures->text, "unknown signer. ");
 }
 
+// Whatever a host does with the report: the message can be read.
+class FailingLog : public SignatureLog {
+public:
+    unsigned int status = 0;
+
+    unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                             unsigned int) override
+    {
+        if (kind == ZU_PROGRESS_SIGNATURE)
+            throw ZuException(status);
+        return 0;
+    }
+};
+
+TEST_F(PgpMessages, OpenThoughTheReportOnTheirSignatureFails)
+{
+    useKeys();
+    writeFile(folder / "notes.txt", "text");
+    ASSERT_EQ(gpg("-s -u rsa -o notes.gpg notes.txt", "secret").status, 0);
+    ZuPtr<FailingLog> const log = makeObject<FailingLog>();
+    context->addProgressListener(log);
+    for (bool const isKnown : {true, false}) {
+        for (auto const& [thrown, status] : {std::pair(1000U, 0U), std::pair(+ZuStatus::cancelled, 4U)}) {
+            log->status = thrown;
+            EXPECT_EQ(statusOf([&] { open("notes.gpg"); }), status) << isKnown << ' ' << thrown;
+        }
+        setKeys({});
+    }
+}
+
 // Each signature is good for something, and none for the text that somebody else has put beside it.
 TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
 {
@@ -240,6 +271,21 @@ TEST_F(PgpMessages, TakeNoOtherSignatureForOneOfTheirText)
         open("message.pgp");
         EXPECT_EQ(signatures->text, said) << what;
     }
+}
+
+// Somebody has changed the passphrase, and kept the older copy of the key.
+TEST_F(PgpMessages, OpenWithEachCopyOfAKey)
+{
+    useKeys();
+    writeFile(folder / "notes.txt", "text");
+    ASSERT_EQ(gpg("-e -r rsa -o notes.gpg notes.txt").status, 0);
+    std::vector<ZuPtr<PGPCert>> keys = keysOf(session, openPgpFile("secret_keys.gpg"));
+    ASSERT_EQ(gpg("--export-secret-keys --s2k-count 1024 -o again rsa", "secret").status, 0);
+    for (PGPCert* const key : keysOf(session, readFile(folder / "again")))
+        keys.emplace_back(key);
+    setKeys(keys);
+    keyUser->answers = {"wrong", "secret"};
+    EXPECT_EQ(statusOf([&] { open("notes.gpg"); }), 0U);
 }
 
 TEST_F(PgpMessages, AskOnceForAKeyWithSeveralNames)
@@ -356,6 +402,8 @@ TEST_F(PgpMessages, AreRefusedWhenTheyMakeNoSense)
     auto const signature = [](std::string const& type) { return "c21404" + type + "0108" + std::string(32, '0'); };
     HandMade const cases[] = {
         {"one literal packet", textOf(literal), 0},
+        {"filled up to a block", textOf(literal) + std::string(100, '\0'), 0},
+        {"an empty line behind it", textOf(literal) + "\r\n\r\n", 0},
         {"a marker first", textOf("ca03504750" + literal), 0},
         {"stored as compressed", textOf("c80a00" + literal), 0},
         {"damaged before its end: what follows the text is no packet", textOf("c80b00" + literal + "41"),
@@ -393,13 +441,24 @@ TEST_F(PgpMessages, AreFoundInTheirArmor)
         wchar_t const* comment;
         unsigned int status;
     } cases[] = {
-        {"plain", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n=aaaa\n-----END PGP MESSAGE-----\n", L"", 0},
+        {"plain", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n=freD\n-----END PGP MESSAGE-----\n", L"", 0},
+        {"without a checksum", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n-----END PGP MESSAGE-----\n", L"", 0},
+        {"a changed letter", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABC\n=freD\n-----END PGP MESSAGE-----\n", L"",
+         ZuStatus::wrongCheckValue},
+        {"damaged by a mail program, which knows the sign for its own",
+         "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n=3DfreD\n-----END PGP MESSAGE-----\n", L"", 0},
+        {"among empty lines", "\r\n \t\n-----BEGIN PGP MESSAGE-----\n \nywdi\n\nAAAAAABB\n\n=freD\n\n", L"", 0},
+        {"text behind it", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n=freD\n-----END PGP MESSAGE-----\nyours, Bob",
+         L"", 0},
+        {"text behind it, without the last line", "-----BEGIN PGP MESSAGE-----\n\nywdiAAAAAABB\n\nyours\n--\nBob", L"",
+         0},
         {"comment in two lines, broken within a letter",
          "-----BEGIN PGP MESSAGE----- \r\nVersion: 1\r\nComment: caf\xC3\r\nComment: \xA9\r\n\r\nywdiAAAAAABB\r\n",
          L"caf\u00e9", 0},
         {"no empty line", "-----BEGIN PGP MESSAGE-----\rVersion: 1\rywdiAAAAAABB\r", L"", 0},
         {"detached signature", "-----BEGIN PGP SIGNATURE-----\n\nywdiAAAAAABB\n", L"", ZuStatus::invalidArgument},
         {"nothing but a dash", "-\n\n\n", L"", ZuStatus::invalidArgument},
+        {"empty lines before something else", "\n\nHello", L"", ZuStatus::invalidArgument},
     };
     for (auto const& [what, text, comment, status] : cases) {
         writeFile(folder / "letter.pgp", text);
@@ -409,6 +468,17 @@ TEST_F(PgpMessages, AreFoundInTheirArmor)
             continue;
         EXPECT_EQ(ZuString::compare(message->getComment() ? message->getComment() : L"", comment), 0) << what;
         EXPECT_EQ(extract("letter.pgp"), (Files{{"letter", "A"}})) << what;
+        EXPECT_EQ(zuDetectArchiveFile(session, pathOf("letter.pgp").c_str(), nullptr), ZU_ARCHIVE_OPENPGP) << what;
+    }
+}
+
+TEST_F(PgpMessages, GiveTheirContentAName)
+{
+    for (auto const& [message, content] :
+         {std::pair("notes.txt.gpg", "notes.txt"), std::pair("notes", "notes.out"), std::pair(".gpg", "data"),
+          std::pair("..gpg", "data"), std::pair("...PGP", "data"), std::pair(".notes.gpg", ".notes")}) {
+        writeFile(folder / message, bytesOfHex("cb0762000000000041"));
+        EXPECT_EQ(extract(message), (Files{{content, "A"}})) << message;
     }
 }
 
@@ -425,6 +495,14 @@ TEST_F(PgpMessages, OpenWithTheRightPassphraseAfterAWrongOne)
                   PgpStatus::notDecrypted);
         EXPECT_EQ(readText(message->extractStream(context, item, ZuExtractFlag::verify), 100), "text");
     }
+}
+
+TEST_F(PgpMessages, TellThatTheirCipherIsMissing)
+{
+    writeFile(folder / "notes.txt", "text");
+    ASSERT_EQ(gpg("-c --cipher-algo IDEA -o notes.gpg notes.txt").status, 0);
+    user->answers = {passphrase};
+    EXPECT_EQ(statusOf([&] { open("notes.gpg"); }), ZuStatus::unknownAlgorithm);
 }
 
 // As other programs write them: a cipher's number and a hash's, without a salt.
@@ -569,6 +647,68 @@ TEST_F(PgpMessages, ArentKeptOpenAfterTheirUse)
             for (auto const& descriptor : std::filesystem::directory_iterator("/proc/self/fd"))
                 EXPECT_NE(std::filesystem::read_symlink(descriptor, gone), folder / "message.gpg") << file;
         }
+    }
+}
+
+// Nobody can look at the end of a pipe before its files are there.
+TEST_F(PgpMessages, TakeBackTheFilesOfAnArchiveThatWasChanged)
+{
+    std::string const text = numberedText(50'000);
+    Files const files = {{"a/one", text}, {"b/two", text}, {"three", text}},
+                older = {{"a/own", "own"}, {"folder/own", "own"}, {"three", "3"}};
+    for (auto const& [name, content] : files) {
+        std::filesystem::create_directories((folder / name).parent_path());
+        writeFile(folder / name, content);
+    }
+    std::filesystem::create_symlink("three", folder / "link");
+    std::filesystem::create_hard_link(folder / "three", folder / "twin");
+    std::filesystem::create_symlink("three", folder / "folder");
+    ASSERT_EQ(runCommand("cd " + folder.path().native() + " && tar cf files.tar a b/two three link twin folder").status,
+              0);
+    ASSERT_EQ(gpg("-c -z 0 -o files.gpg files.tar").status, 0);
+    std::string const whole = readFile(folder / "files.gpg");
+    std::string changed = whole;
+    changed[20'000] ^= 1;
+    auto const extractOver = [&](std::string const& message, unsigned int flags) {
+        for (auto const& [name, content] : older) {
+            std::filesystem::create_directories((folder / "extracted" / name).parent_path());
+            writeFile(folder / "extracted" / name, content);
+        }
+        writeFile(folder / "files.gpg", whole);
+        user->answers = {passphrase, passphrase};
+        ZuPtr<ZuExtractArchiveFile> const archive = open("files.gpg", flags);
+        writeFile(folder / "files.gpg", message);
+        ZuPtr<ZuItemOptions> const options = zuCreateItemOptions(ZU_ARCHIVE_OPENPGP);
+        options->setOverwrite(ZU_OVERWRITE_ALWAYS);
+        return statusOf([&] {
+            archive->extractFilePattern(context, L"*", pathOf("extracted").c_str(), nullptr, options, nullptr,
+                                        ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
+        });
+    };
+    auto const found = [&] {
+        Files all;
+        for (auto const& entry : std::filesystem::recursive_directory_iterator(folder / "extracted"))
+            all[entry.path().lexically_relative(folder / "extracted").native()] =
+                entry.is_directory() ? "" : readFile(entry.path());
+        std::filesystem::remove_all(folder / "extracted");
+        return all;
+    };
+    for (unsigned int const flags : {0U, ZuArchiveOption::sequential}) {
+        EXPECT_EQ(extractOver(changed, flags), PgpStatus::notDecrypted) << flags;
+        EXPECT_EQ(found(), (Files{{"a", ""}, {"a/own", "own"}, {"folder", ""}, {"folder/own", "own"}, {"three", "3"}}))
+            << flags;
+        EXPECT_EQ(extractOver(whole, flags), 0U) << flags;
+        EXPECT_TRUE(found() == (Files{{"a", ""},
+                                      {"a/one", text},
+                                      {"a/own", "own"},
+                                      {"b", ""},
+                                      {"b/two", text},
+                                      {"folder", ""},
+                                      {"folder/own", "own"},
+                                      {"link", text},
+                                      {"three", text},
+                                      {"twin", text}}))
+            << flags;
     }
 }
 

@@ -20,9 +20,14 @@ bool const registered = registerArchiveFormat({
     .createReader = createReader,
     .typeForSeveral = ZU_ARCHIVE_TAR_OPENPGP,
     .encryption = ArchiveEncryption::everything,
+    .checkedAtEnd = true,
 });
 
 // The reader finds out by itself whether a message holds a TAR archive.
-bool const tarRegistered = registerArchiveFormat({.types = {ZU_ARCHIVE_TAR_OPENPGP}, .createReader = createReader});
+bool const tarRegistered = registerArchiveFormat({
+    .types = {ZU_ARCHIVE_TAR_OPENPGP},
+    .createReader = createReader,
+    .checkedAtEnd = true,
+});
 
 } // namespace

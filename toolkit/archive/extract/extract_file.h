@@ -53,6 +53,8 @@ protected:
     // The folder's metadata are kept until all files are in it: a folder may forbid to take any.
     void makeFolder(ZuArchiveItem* item, ZuString const& path, ZuStat const& stat);
     void applyFolderStats();
+    // When the extraction fails, nothing is left of it. Whoever cancels keeps what he has got.
+    void tryExtraction(std::function<void()> const& extract);
 
     ZuString itemTargetPath(ZuString const& name, wchar_t const* folder);
     // The target folder of this call; a destination is set once, at its start.

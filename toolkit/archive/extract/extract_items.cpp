@@ -34,6 +34,29 @@ void ExtractFile::setDestination(wchar_t const* destination)
     targetFolder_.emplace(destination, itemOptions_->getOptionFlags() & ZuItemOption::restoreOwner);
 }
 
+void ExtractFile::tryExtraction(std::function<void()> const& extract)
+{
+    auto const takeBack = [&] {
+        // Folders that were there before keep their metadata.
+        folderStats_.clear();
+        targetFolder().takeBackWritten();
+    };
+    targetFolder().beginTrial();
+    try {
+        extract();
+        targetFolder().keepWritten();
+    } catch (ZuException const& failure) {
+        if (failure.getStatus() == ZuStatus::cancelled)
+            targetFolder().keepWritten();
+        else
+            takeBack();
+        throw;
+    } catch (...) {
+        takeBack();
+        throw;
+    }
+}
+
 ZU_PROGRESS ExtractFile::itemKind(unsigned int flags) const
 {
     unsigned int const test = (flags & ZuExtractFileFlag::testOnly) ? unsigned{ZU_PROGRESS_TEST_ONLY} : 0;

@@ -131,10 +131,10 @@ namespace {
 
 // What stands there stays until the new node exists. Answers false with errno set.
 template <class Make>
-bool makeInPlaceOf(std::string const& old, Make const& make)
+bool makeInPlaceOf(TargetFolder& folder, wchar_t const* path, TargetFolder::Place const& old, Make const& make)
 {
     std::error_code error;
-    std::string const beside = createBeside(old, error, 0600).native();
+    std::string const beside = createBeside(old.path(), error, 0600).native();
     if (error) {
         errno = error.value();
         return false;
@@ -143,12 +143,12 @@ bool makeInPlaceOf(std::string const& old, Make const& make)
     ::unlink(beside.c_str());
     if (make(beside.c_str()) != 0)
         return false;
-    bool const replaced = ::rename(beside.c_str(), old.c_str()) == 0;
+    if (folder.replace(path, old, beside.c_str()))
+        return true;
     int const failure = errno;
-    // When both names stand for one file already, renaming does nothing, and this one is left over.
     ::unlink(beside.c_str());
     errno = failure;
-    return replaced;
+    return false;
 }
 
 } // namespace
@@ -187,7 +187,9 @@ unsigned int ExtractFile::makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& 
             return ::symlink(nativeFromWide(linkTarget.view()).c_str(), at);
         return ::mknod(at, (mode & S_IFMT) | 0600, makedev(stat.getMajorDevice(), stat.getMinorDevice()));
     };
-    if (make(place.path()) != 0 && !(errno == EEXIST && replace && makeInPlaceOf(place.path(), make)))
+    if (make(place.path()) == 0)
+        targetFolder().noteWritten(path, place);
+    else if (errno != EEXIST || !replace || !makeInPlaceOf(targetFolder(), path, place, make))
         fail(path);
     if (!hardLink && ::lstat(place.path(), &status) == 0)
         madeNodes_.emplace(status.st_dev, status.st_ino);

@@ -5,6 +5,7 @@
 
 #include "archive/editable/hard_links.h"
 #include "archive/extract/extraction_pass.h"
+#include "archive/factory/format_table.h"
 #include "archive/progress_stream.h"
 #include "archive/tree/archive_folder_item.h"
 #include "archive/tree/base_archive_item.h"
@@ -35,7 +36,13 @@ unsigned int ExtractFileSet::extractSolidSet(Selection const& selection)
     unsigned int const readerFlags = flags_ >> ZuExtractFileFlag::readerShift;
     // The reader counts items whose check values were wrong, too.
     extracted_ = 0;
-    archive_->extractArchive(context_, extractSolidHelper, this, readerFlags ? readerFlags : extractDecoded);
+    auto const extract = [&] {
+        archive_->extractArchive(context_, extractSolidHelper, this, readerFlags ? readerFlags : extractDecoded);
+    };
+    if (formatOf(archive_->getArchiveType()).checkedAtEnd)
+        tryExtraction(extract);
+    else
+        extract();
     return extracted_;
 }
 

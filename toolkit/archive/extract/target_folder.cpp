@@ -57,13 +57,14 @@ bool isBelow(std::string_view path, std::string_view folder)
     return path.starts_with(folder) && (path.size() == folder.size() || folder == "/" || path[folder.size()] == '/');
 }
 
-// Enters one folder, without following a link.
-int enterFolder(int parent, std::string const& name, bool create, std::string_view path)
+// Enters one folder, without following a link. isNew tells whether it was created.
+int enterFolder(int parent, std::string const& name, bool create, std::string_view path, bool& isNew)
 {
     constexpr int flags = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
     int descriptor = ::openat(parent, name.c_str(), flags);
     if (descriptor < 0 && errno == ENOENT && create) {
-        if (::mkdirat(parent, name.c_str(), usualFolderMode) != 0 && errno != EEXIST)
+        isNew = ::mkdirat(parent, name.c_str(), usualFolderMode) == 0;
+        if (!isNew && errno != EEXIST)
             fail(path, errno);
         descriptor = ::openat(parent, name.c_str(), flags);
     }
@@ -140,8 +141,12 @@ std::shared_ptr<int const> TargetFolder::openParent(std::string_view base, std::
         std::string const name = parent.substr(last.path.size(), end - last.path.size());
         if (name == "." || name == "..")
             fail(ZuStatus::accessDenied, relative, 0);
+        bool isNew = false;
         std::shared_ptr<int const> const folder =
-            name.empty() ? last.folder : hold(enterFolder(*last.folder, name, create, relative));
+            name.empty() ? last.folder : hold(enterFolder(*last.folder, name, create, relative, isNew));
+        if (isNew)
+            noteWritten(std::string(base) + parent.substr(top.size() + 2, end - top.size() - 2), *last.folder,
+                        name.c_str(), {});
         if (last.depth % keptOpen != 0)
             way_.pop_back();
         way_.push_back({parent.substr(0, end + 1), last.depth + 1, folder});
@@ -196,8 +201,10 @@ bool TargetFolder::createFolder(wchar_t const* path)
     // The destination itself may be a link to a folder, anything below it not.
     if (!place.folder_ && g_pFileSystem->createFolder(path, nullptr))
         return false;
-    if (::mkdir(place.path(), newFolderMode) == 0)
+    if (::mkdir(place.path(), newFolderMode) == 0) {
+        noteWritten(path, place);
         return true;
+    }
     int const error = errno;
     struct stat status;
     if (error != EEXIST)
@@ -219,7 +226,10 @@ bool TargetFolder::replaceByFolder(wchar_t const* path)
         ::rename(aside.c_str(), place.path());
         return false;
     }
-    ::unlink(aside.c_str());
+    if (moved && trial_)
+        noteWritten(path, place, std::string_view(aside).substr(aside.rfind('/') + 1));
+    else
+        ::unlink(aside.c_str());
     return moved;
 }
 
@@ -306,7 +316,9 @@ void TargetFile::finish(ZuStat& stat)
     stream_->close();
     stream_ = nullptr;
     // Nobody waits for the disk here: thousands of files would take as many minutes.
-    if (replaces_ && ::rename(writtenPath_.c_str(), place_.path()) != 0)
+    if (!replaces_)
+        folder_.noteWritten(path_, place_);
+    else if (!folder_.replace(path_, place_, writtenPath_.c_str()))
         fail(nativeFromWide(path_.view()), errno);
     writtenPath_.clear();
     if (refused)

@@ -6,6 +6,7 @@
 #include "foundation/files/file_stream.h"
 
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -55,6 +56,16 @@ public:
     void applyStat(wchar_t const* path, ZuStat const& stat);
     unsigned int applicableAttributes(ZuStat const& stat) const;
 
+    // trial_extraction.cpp. From the beginning of a trial on everything that is written can be taken back, until one of
+    // the other two calls ends it.
+    void beginTrial();
+    void keepWritten();
+    void takeBackWritten();
+    // Puts a finished file in place of what stands there. False with errno set.
+    bool replace(wchar_t const* path, Place const& place, char const* finished);
+    // Of something new; older is the name under which waits what stood there.
+    void noteWritten(wchar_t const* path, Place const& place, std::string_view older = {});
+
 private:
     // The part of the path that is not the archive's choice.
     std::string_view baseOf(std::string_view path) const;
@@ -72,6 +83,15 @@ private:
         std::shared_ptr<int const> folder;
     };
     std::vector<Step> way_;
+
+    struct Written {
+        std::string path;
+        unsigned long long device;
+        unsigned long long serialNumber;
+        std::string older;
+    };
+    std::optional<std::vector<Written>> trial_;
+    void noteWritten(std::string path, int folder, char const* name, std::string_view older);
 };
 
 // A regular file that comes into being: an older one of its name stays until all is well.

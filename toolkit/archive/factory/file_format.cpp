@@ -257,7 +257,9 @@ ZU_ARCHIVE_TYPE FileFormat::checkHeader()
         return ZU_ARCHIVE_LHA;
     if (bytes.size() >= 41 && bytes.starts_with("MSCF"))
         return ZU_ARCHIVE_CAB;
-    if (bytes.starts_with(openPgpArmor))
+    // Text that was copied and pasted often begins with empty lines.
+    std::size_t const textStart = std::min(bytes.find_first_not_of(" \t\r\n"), bytes.size());
+    if (bytes.substr(textStart).starts_with(openPgpArmor))
         return ZU_ARCHIVE_OPENPGP;
     if (bytes.size() >= tarBlockSize && isTarHeader(header_.span().first<tarBlockSize>()))
         return ZU_ARCHIVE_TAR;

@@ -48,6 +48,8 @@ struct ArchiveFormat {
     // The writer copies an item with whatever metadata it has got since it was read. Otherwise only a new item in its
     // place can bring them into the archive.
     bool copiesChangedMetadata = false;
+    // Only its end shows whether somebody has changed the archive: what was extracted by then has to go.
+    bool checkedAtEnd = false;
     // Folders have check values or signatures, too.
     bool verifiesFolders = false;
     // Few programs know hard links in this format: those of other formats become copies, unless the options want links.

@@ -27,6 +27,9 @@ public:
     unsigned int getStat(ZuStat* stat) override;
     ZuPtr<ZuStream> clone() override { return {}; }
 
+    // Once more, as with the flag.
+    void holdBackBase64Again() { awaitsBase64_ = true; }
+
     // The last read came to the end of its line. False in the midst of long lines, and for a last one that just stops.
     bool hadLineEnd() const { return hadLineEnd_; }
 

@@ -19,13 +19,17 @@ SelfSignatures::Common SelfSignatures::commonOf(PGPCert::Packet const& packet)
     return {kind, {reinterpret_cast<char const*>(body.data()), body.size()}};
 }
 
-SelfSignatures::SelfSignatures(PGPKeyRing const& ring)
+SelfSignatures::SelfSignatures(PGPKeyRing const& ring, std::span<ZuPtr<PGPCert::Packet> const> revocations)
 {
     // Ids can be made to collide, so each of the keys may have made what stands behind another one.
     constexpr std::size_t mostKeys = 10;
 
     std::map<unsigned long long, std::set<Common>> keysById;
     std::vector<std::pair<unsigned long long, ZuPtr<PGPCert::Packet>>> strayRevocations;
+    for (PGPCert::Packet* const packet : revocations) {
+        if (auto const fields = readSignatureFields(packet->getBody()))
+            strayRevocations.emplace_back(fields->issuer, packet);
+    }
     PGPKeyRing::Pos position;
     while (ZuPtr<PGPCert> const key = ring.next(position)) {
         Common const primary = commonOf(*key->getKeyPacket());

@@ -30,7 +30,8 @@ struct PacketSignatures {
 class SelfSignatures {
 public:
     // The ring must not change as long as this is used.
-    explicit SelfSignatures(PGPKeyRing const& ring);
+    // The revocations belong to no key by their place.
+    SelfSignatures(PGPKeyRing const& ring, std::span<ZuPtr<PGPCert::Packet> const> revocations);
 
     PacketSignatures& on(PGPCert const& key, PGPCert::Packet const& packet);
     // Whether anybody has signed anything of the key, in any of its copies.

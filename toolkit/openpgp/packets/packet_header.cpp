@@ -93,7 +93,7 @@ unsigned int pgpPacketTypeBehind(unsigned char first, ZuStream* stream, bool arm
 {
     if (armorAllowed && first == '-')
         return PgpTag::armor;
-    if (!armorAllowed && !(first & 0x80))
+    if (!(first & 0x80))
         return PgpTag::none;
     if (first & 0x40) {
         unsigned char scratch[5];

@@ -76,12 +76,11 @@ ZuPtr<CryptoKey> PGPExtractArchive::unwrapKeyPGP(ZuCertificateStore* store, unsi
     ZuPtr<ZuObjectIterator<ZuPtr<ZuCertificate>>> const certificates = store->getIterator(0);
     if (!certificates)
         throw ZuException(ZuStatus::missingObject);
-    // A key has a certificate for each name of its owner.
-    std::set<unsigned long long> tried;
+    SecretKeys tried;
     while (ZuPtr<ZuCertificate> const certificate = certificates->next()) {
         auto* const recipient = interfaceOf<PGPCert>(+certificate);
-        if (!recipient || !recipient->hasPrivateKey() || search.locked.contains(recipient->getKeyId()) ||
-            !tried.insert(recipient->getKeyId()).second)
+        if (!recipient || !recipient->hasPrivateKey() || search.locked.contains(recipient->getKeyPacket()) ||
+            !tried.insert(recipient->getKeyPacket()).second)
             continue;
         if (search.failures == mostFailures)
             return {};
@@ -95,7 +94,7 @@ ZuPtr<CryptoKey> PGPExtractArchive::unwrapKeyPGP(ZuCertificateStore* store, unsi
             ++search.failures;
             // Numbers of the wrong length are refused before anybody is asked to unlock the key.
             if (failure.getStatus() != ZuStatus::invalidArgument && !recipient->isUnlocked())
-                search.locked.insert(recipient->getKeyId());
+                search.locked.insert(recipient->getKeyPacket());
         }
     }
     return {};
@@ -212,12 +211,12 @@ void readPrefixBytes(ZuStream* stream, Prefix& prefix, unsigned int blockSize)
 // Goes back to where the data begin. encrypted keeps their prefix.
 bool opensData(CryptoKey* key, BufferWindowStream& data, Prefix& encrypted)
 {
+    ZuPtr<PgpCfbTransform> const cipher = PgpCfbTransform::create(false, key);
     unsigned int const blockSize = key->getIVSize();
     readPrefixBytes(&data, encrypted, blockSize);
     data.seek(-static_cast<long long>(blockSize + repeated), ZU_SEEK_CURRENT, zuCurrentSegment);
     Prefix plain{};
-    PgpCfbTransform::create(false, key)
-        ->transform(encrypted.data(), blockSize + repeated, plain.data(), plain.size(), true);
+    cipher->transform(encrypted.data(), blockSize + repeated, plain.data(), plain.size(), true);
     return repeatsItself(plain, blockSize);
 }
 

@@ -44,7 +44,7 @@ std::vector<ZuPtr<PGPCert>>& PGPExtractArchive::getKeyRing()
             return false;
         }
     };
-    SelfSignatures signatures(keyRing_);
+    SelfSignatures signatures(keyRing_, strayRevocations_);
     PGPKeyRing::Pos position;
     while (ZuPtr<PGPCert> const key = keyRing_.next(position)) {
         try {

@@ -1,5 +1,6 @@
 #include "openpgp/keys/key_packet.h"
 #include "openpgp/packets/packet_header.h"
+#include "openpgp/packets/subpackets.h"
 #include "openpgp/reader/packet_walk.h"
 
 #include <algorithm>
@@ -11,6 +12,24 @@ bool belongsToKey(unsigned int tag)
     return tag == PgpTag::signature || PgpTag::isKey(tag) || PgpTag::isUserId(tag);
 }
 
+bool belongsToMessage(unsigned int tag)
+{
+    switch (tag) {
+    case PgpTag::publicKeySessionKey:
+    case PgpTag::passphraseSessionKey:
+    case PgpTag::onePassSignature:
+    case PgpTag::compressed:
+    case PgpTag::encrypted:
+    case PgpTag::literal:
+    case PgpTag::protectedData:
+    case PgpTag::integrityCode:
+    case PgpTag::newerEncrypted:
+        return true;
+    default:
+        return false;
+    }
+}
+
 } // namespace
 
 bool PGPExtractArchive::parseKeyRing(Walk& walk, PacketStart& packet, PGPKeyRing& ring)
@@ -18,8 +37,7 @@ bool PGPExtractArchive::parseKeyRing(Walk& walk, PacketStart& packet, PGPKeyRing
     ZuStream* const stream = walk.current;
     ZuPtr<ZuSession> const session = walk.context->getSession();
     ZuPtr<PGPCert> current;
-    for (; belongsToKey(packet.tag) || packet.tag == PgpTag::trust;
-         packet.tag = zuGetPGPPacketType(stream, false, packet.length, packet.definite)) {
+    for (; packet.tag != PgpTag::none && !belongsToMessage(packet.tag); packet = readHeader(stream, false, false)) {
         bool const isPrimary = PgpTag::isPrimaryKey(packet.tag);
         if (isPrimary && current)
             return true;
@@ -29,8 +47,9 @@ bool PGPExtractArchive::parseKeyRing(Walk& walk, PacketStart& packet, PGPKeyRing
                 current->markAsSaved();
             continue;
         }
-        if (packet.tag == PgpTag::trust || (!isPrimary && !current)) {
-            skipData(stream, packet.length, packet.definite);
+        // Comments and the like may stand in the midst of a key.
+        if (!belongsToKey(packet.tag) || (!isPrimary && !current)) {
+            skipPacket(stream, packet);
             continue;
         }
         ZuBuffer body = readExactly(stream, walk.keep(packet), ZuStatus::invalidArgument);
@@ -41,8 +60,10 @@ bool PGPExtractArchive::parseKeyRing(Walk& walk, PacketStart& packet, PGPKeyRing
         try {
             if (isPrimary)
                 current = PGPCert::create();
+            else if (packet.tag == PgpTag::signature && current->getKeyId() == 0)
+                keepIfRevocation(body);
             current->addPacket(session, static_cast<unsigned char>(packet.tag), body, false, false);
-            if (isPrimary)
+            if (isPrimary && !isListed())
                 ring.add(current, true, false);
         } catch (ZuException const& e) {
             if (e.getStatus() == ZuStatus::outOfMemory)
@@ -50,4 +71,11 @@ bool PGPExtractArchive::parseKeyRing(Walk& walk, PacketStart& packet, PGPKeyRing
         }
     }
     return false;
+}
+
+void PGPExtractArchive::keepIfRevocation(ZuBuffer& signature)
+{
+    auto const fields = readSignatureFields(signature.span());
+    if (fields && fields->type == PgpSignatureType::keyRevocation && !isListed())
+        strayRevocations_.push_back(PGPCert::Packet::create(PgpTag::signature, signature, true));
 }

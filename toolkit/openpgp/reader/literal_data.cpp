@@ -58,9 +58,8 @@ ZuPtr<PGPArchiveItem> PGPExtractArchive::loadPGPItem(ZuStream* stream, unsigned 
     dataLength = length == pgpOpenLength ? length : length - nameLength - fixedSize;
 
     ZuPtr<PGPArchiveItem> const item = item_ ? item_ : PGPArchiveItem::create();
-    // The item stands in the tree under its name, and whoever extracts it has chosen it by that. Once a message is
-    // listed, several threads may read it.
-    if (item->getParentFolder() || tarReader_)
+    // The item stands in the tree under its name, and whoever extracts it has chosen it by that.
+    if (isListed())
         return item;
     if (start[0] != 'b')
         item->setFlags(PGPArchiveItem::text, 0);

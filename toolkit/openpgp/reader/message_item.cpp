@@ -1,5 +1,7 @@
 #include "openpgp/reader/message_item.h"
 
+#include "archive/tree/archive_folder.h"
+
 #include <Brimcore/foundation/file_names.h>
 #include <Brimcore/foundation/stream.h>
 
@@ -21,16 +23,14 @@ namespace {
 
 ZuString nameOfContent(ZuString const& messageName)
 {
-    if (messageName.empty())
-        return L"data";
     ZuString name = messageName;
     int const dot = ZuString::lastIndexOf(name, L'.');
     wchar_t const* const extension = dot < 0 ? L"" : name.str() + dot + 1;
     if (ZuString::compareIgnoreCase(extension, L"gpg") == 0 || ZuString::compareIgnoreCase(extension, L"pgp") == 0)
         name.truncate(dot);
-    else
+    else if (!name.empty())
         name.append(L".out");
-    return name;
+    return ArchiveFolder::namesNothing(name) ? ZuString(L"data") : name;
 }
 
 } // namespace

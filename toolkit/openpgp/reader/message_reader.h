@@ -9,6 +9,7 @@
 #include "archive/extract_archive.h"
 #include "archive/format_extras.h"
 #include "openpgp/key_rings/key_ring.h"
+#include "openpgp/keys/key_packet.h"
 #include "openpgp/reader/message_item.h"
 
 #include <atomic>
@@ -69,6 +70,9 @@ private:
     };
     struct Walk;
 
+    // From then on several threads may read the message.
+    bool isListed() const { return tarReader_ || (item_ && item_->getParentFolder()); }
+
     // extraction.cpp
     class LiteralStream;
     bool isFromTar(ZuArchiveItem* item) const { return tarReader_ && item != +item_; }
@@ -82,6 +86,9 @@ private:
     void forgetWalk(ZuArchiveContext* context);
     ZuPtr<ZuStream> walkPackets(Walk& walk);
     PacketStart nextPacket(Walk& walk);
+    // Answers no tag at the end. Text that was copied and pasted has empty lines around it; anything else that is no
+    // packet was damaged, and could hide that a key was revoked. Once a message is over, its file may be filled up.
+    static PacketStart readHeader(ZuStream* stream, bool armorAllowed, bool isOver);
     void readPacket(Walk& walk, PacketStart const& packet);
     void leaveLayer(Walk& walk);
     void leaveLiteral(Walk& walk);
@@ -89,7 +96,7 @@ private:
     void enterProtectedData(Walk& walk, PacketStart const& packet);
     void checkIntegrity(Walk& walk);
     ZuPtr<ZuStream> getBody(ZuStream* stream, unsigned long long length, bool definite);
-    void skipData(ZuStream* stream, unsigned int length, bool definite);
+    void skipPacket(ZuStream* stream, PacketStart const& packet);
 
     // literal_data.cpp. Answers the data's stream, or nothing when the walk has read them itself.
     ZuPtr<ZuStream> readLiteral(Walk& walk, PacketStart const& packet);
@@ -147,6 +154,7 @@ private:
     // key_packets.cpp. Takes one key with all that belongs to it, and leaves the packet behind; true when that is the
     // beginning of another one.
     bool parseKeyRing(Walk& walk, PacketStart& packet, PGPKeyRing& ring);
+    void keepIfRevocation(ZuBuffer& signature);
 
     // key_certificates.cpp. Whether the key itself made the signature at index of its packets.
     bool parseKeyRingSingature(std::vector<ZuPtr<PGPCert::Packet>> const& packets, unsigned int index, bool& revoked,
@@ -159,6 +167,8 @@ private:
     ZuPtr<ExtractArchive> tarReader_;
     std::vector<ZuPtr<PGPCert>> certificates_;
     PGPKeyRing keyRing_;
+    // What revokes a key, and stands in front of all keys or behind one that can't be used here.
+    std::vector<ZuPtr<PGPCert::Packet>> strayRevocations_;
 
     // A header that was read ahead, as the first one is when the stream is given.
     PacketStart firstPacket_;

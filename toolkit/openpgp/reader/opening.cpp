@@ -50,7 +50,7 @@ bool PGPExtractArchive::initializeStream(ZuStream* stream)
     // What was just written isn't listed, and each extraction begins at the start.
     if (item_)
         return true;
-    firstPacket_.tag = zuGetPGPPacketType(stream, true, firstPacket_.length, firstPacket_.definite);
+    firstPacket_ = readHeader(stream, true, false);
     if (firstPacket_.tag == PgpTag::armor)
         armorStream_ = decodeStream(stream, true);
     return true;

@@ -74,18 +74,37 @@ ZuPtr<ZuStream> PGPExtractArchive::walkPackets(Walk& walk)
     }
 }
 
+PGPExtractArchive::PacketStart PGPExtractArchive::readHeader(ZuStream* stream, bool armorAllowed, bool isOver)
+{
+    constexpr std::string_view blanks = " \t\r\n";
+
+    PacketStart packet;
+    unsigned char first = 0;
+    bool afterBlank = false;
+    while (stream->read(&first, 1) != 0) {
+        if (blanks.find(static_cast<char>(first)) != blanks.npos) {
+            afterBlank = true;
+            continue;
+        }
+        packet.tag = pgpPacketTypeBehind(first, stream, armorAllowed, packet.length, packet.definite);
+        if (packet.tag != PgpTag::none && (packet.tag == PgpTag::armor || !afterBlank))
+            return packet;
+        if (!isOver)
+            throw ZuException(ZuStatus::invalidArgument);
+        // The armor tells only at its end whether all was well.
+        zuStreamCopyTo(stream, nullptr, zuCopyAll);
+        return {};
+    }
+    return packet;
+}
+
 PGPExtractArchive::PacketStart PGPExtractArchive::nextPacket(Walk& walk)
 {
     PacketStart packet = firstPacket_;
     if (packet.tag != PgpTag::none)
         firstPacket_ = {};
-    unsigned char first;
-    if (packet.tag == PgpTag::none && walk.current->read(&first, 1) != 0) {
-        packet.tag = pgpPacketTypeBehind(first, walk.current, walk.armorAllowed, packet.length, packet.definite);
-        // Layers hold nothing but packets. These data were damaged, and the checksum that tells it stands behind them.
-        if (packet.tag == PgpTag::none && !walk.layers->empty())
-            throw ZuException(ZuStatus::invalidArgument);
-    }
+    else
+        packet = readHeader(walk.current, walk.armorAllowed, walk.hadLiteral && walk.layers->empty());
     // Keys lie together, and the packet behind them is known once they were read.
     while (PgpTag::isPrimaryKey(packet.tag))
         parseKeyRing(walk, packet, keyRing_);
@@ -155,10 +174,7 @@ void PGPExtractArchive::readPacket(Walk& walk, PacketStart const& packet)
         walk.armorAllowed = false;
         break;
     default:
-        if (packet.hasEnd())
-            finishBody(getBody(walk.current, packet.length, packet.definite));
-        else
-            skipData(walk.current, packet.length, packet.definite);
+        skipPacket(walk.current, packet);
     }
 }
 
@@ -169,9 +185,13 @@ ZuPtr<ZuStream> PGPExtractArchive::getBody(ZuStream* stream, unsigned long long 
     return SubStream::create(stream, length == pgpOpenLength ? SubStream::noLimit : length);
 }
 
-void PGPExtractArchive::skipData(ZuStream* stream, unsigned int length, bool definite)
+void PGPExtractArchive::skipPacket(ZuStream* stream, PacketStart const& packet)
 {
-    zuStreamCopyTo(getBody(stream, length, definite), nullptr, zuCopyAll);
+    ZuPtr<ZuStream> const body = getBody(stream, packet.length, packet.definite);
+    if (packet.hasEnd())
+        finishBody(body);
+    else
+        zuStreamCopyTo(body, nullptr, zuCopyAll);
 }
 
 void PGPExtractArchive::leaveLayer(Walk& walk)

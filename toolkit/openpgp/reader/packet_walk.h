@@ -8,6 +8,7 @@
 
 #include <Brimcore/archive/archive_context.h>
 
+#include <algorithm>
 #include <queue>
 #include <set>
 
@@ -50,6 +51,16 @@ struct ExpectedSignature {
 
 class ExpectedSignatures : public ZuSmartObject<ZuObject>, public std::vector<ExpectedSignature> {};
 
+// A key has a certificate for each name of its owner, all with the same packet. An older copy of the key has another
+// one, and perhaps another passphrase.
+struct PacketOrder {
+    bool operator()(PGPCert::Packet const* a, PGPCert::Packet const* b) const
+    {
+        return std::ranges::lexicographical_compare(a->getBody(), b->getBody());
+    }
+};
+using SecretKeys = std::set<ZuPtr<PGPCert::Packet>, PacketOrder>;
+
 // How far the search for a message's session key has come. A small message can hold thousands of packets with such
 // keys, so it also counts what they cost.
 class SessionKeySearch : public ZuSmartObject<ZuObject> {
@@ -60,8 +71,8 @@ public:
     unsigned int failures = 0;
     // How often the user was asked for a passphrase.
     unsigned int questions = 0;
-    // Ids of keys that the user didn't unlock: nobody wants to be asked again with each packet.
-    std::set<unsigned long long> locked;
+    // Keys that the user didn't unlock: nobody wants to be asked again with each packet.
+    SecretKeys locked;
 };
 
 // Each layer leaves two entries on the stack: the stream around it, and the body in it that the layer reads from. The

@@ -6,6 +6,16 @@ constexpr unsigned int noSigner = 1105;
 constexpr unsigned int notValid = 5;
 constexpr unsigned int signerIsFaulty = 1;
 
+// A listener that can't take the report keeps nobody from reading the message, unless he cancels.
+template <class Report>
+void tell(Report const& report)
+try {
+    report();
+} catch (ZuException const& failure) {
+    if (failure.getStatus() == ZuStatus::cancelled)
+        throw;
+}
+
 } // namespace
 
 void PGPExtractArchive::reportSignStatus(ZuArchiveContext* context, ZuCertificate* signer, bool valid, bool outdated)
@@ -15,15 +25,15 @@ void PGPExtractArchive::reportSignStatus(ZuArchiveContext* context, ZuCertificat
         return;
     unsigned int const result = valid ? 0 : notValid;
     if (!signer) {
-        own->notifyProgressResult(this, item_, ZU_PROGRESS_SIGNATURE, nullptr, noSigner);
+        tell([&] { own->notifyProgressResult(this, item_, ZU_PROGRESS_SIGNATURE, nullptr, noSigner); });
         if (!valid)
-            own->notifyProgressResult(this, item_, ZU_PROGRESS_SIGNATURE_STATUS, nullptr, result);
+            tell([&] { own->notifyProgressResult(this, item_, ZU_PROGRESS_SIGNATURE_STATUS, nullptr, result); });
         return;
     }
     ZuString name;
     signer->getText(name, ZuCertificateInfo::subject | ZuCertificateInfo::shortName);
     auto const end = [&](unsigned int status) {
-        own->notifyProgressEnd(this, item_, ZU_PROGRESS_SIGNATURE, name, status);
+        tell([&] { own->notifyProgressEnd(this, item_, ZU_PROGRESS_SIGNATURE, name, status); });
     };
     try {
         own->notifyProgressBegin(this, item_, ZU_PROGRESS_SIGNATURE, name, 0);

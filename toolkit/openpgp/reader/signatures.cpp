@@ -96,6 +96,7 @@ void PGPExtractArchive::readSignature(ZuArchiveContext* context, ZuStream* body,
     }
     // The data that it covers are still to come.
     setupSignature(context, packet.bytes(), length);
+    keepIfRevocation(packet);
     waiting->push(std::move(packet));
 }
 
