@@ -105,7 +105,7 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             removeReadOnlyAttribute(destination, there, S_IRUSR | S_IWUSR);
             removeReadOnlyAttribute(source, origin.version(), S_IRUSR);
             if (liesIn(to.folder, destination))
-                StepJournal(stateFiles.steps()).noteCopy(destination, origin.checkSum());
+                journal().noteCopy(destination, origin.checkSum());
             if (!copyHandler->copyFile(source, destination)) {
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
                 return std::nullopt;
@@ -175,7 +175,7 @@ Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)
     if (item.kind != (isFolder ? ItemKind::folder : ItemKind::file))
         return Deletion::postponed;
     unsigned long removed = 1;
-    StepJournal const journal(stateFiles.steps());
+    StepJournal const journal = this->journal();
     try {
         if (isFolder) {
             removeReadOnlyAttribute(path, item, S_IRWXU);

@@ -7,7 +7,9 @@
 #include "engine/folder_deletion.h"
 #include "engine/inner_disks.h"
 #include "engine/notifications.h"
+#include "engine/root_folders.h"
 #include "engine/state_files.h"
+#include "engine/step_journal.h"
 #include "engine/tree.h"
 
 #include <boost/date_time/posix_time/ptime.hpp>
@@ -34,6 +36,8 @@ struct PairParts {
     std::unique_ptr<ISyncCopyHandler> copyHandler;
     boost::filesystem::path tempFolder;
     StateFiles stateFiles;
+    // Noted here, too: when the state can't be written, an unmounted disk still has to be told from an emptied folder.
+    NotedRoots roots{};
     InnerDisks innerDisks;
     std::vector<Notification> notifications;
 
@@ -47,6 +51,10 @@ struct PairParts {
     void putNotification(std::wstring const& type, std::wstring const& message);
     void lookForInnerDisks();
 
+    StepJournal journal() const { return {stateFiles.steps(), gapMark()}; }
+    // In the plain folder, under a name that the scans pass over. Empty for a pair that keeps no state.
+    boost::filesystem::path gapMark() const;
+
     // Carrying over.
 
     // What was copied, if it was.
@@ -59,7 +67,9 @@ struct PairParts {
     bool mayReplace(std::wstring const& path, ItemVersion const& now) const;
     Deletion doDelete(std::wstring const& path, bool isFolder);
     bool renameHandler(std::wstring const& from, std::wstring const& to);
-    // Whether two changes of one second are a conflict, because their texts differ. If not, both are recorded.
+
+    // conflict_check.cpp. Whether two changes of one second are a conflict, because their texts differ. If not, both
+    // are recorded.
     bool isFileConflictCopy(SyncObject const& so1, SyncObject const& so2);
 };
 

@@ -257,7 +257,7 @@ bool PairParts::renameHandler(std::wstring const& from, std::wstring const& to)
     Tree const& tree = treeOf(from);
     if (tree.isLeftAlone(from, ItemVersion::at(from).kind) || tree.isLeftAlone(to, ItemVersion::at(to).kind))
         return false;
-    StepJournal const journal(stateFiles.steps());
+    StepJournal const journal = this->journal();
     journal.noteRename(from, to);
     try {
         moveWithoutReplacing(from, to);

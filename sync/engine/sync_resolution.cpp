@@ -379,10 +379,9 @@ class RootWatch {
 public:
     explicit RootWatch(PairParts const& pair) : trees_(pair.trees())
     {
-        NotedRoots const noted = readNotedRoots(pair.stateFiles.roots());
         for (Tree const* const tree : trees_) {
             places_[tree->isEncrypted] = placeOf(*tree);
-            roots_[tree->isEncrypted] = identifyRoot(*tree, noted);
+            roots_[tree->isEncrypted] = identifyRoot(*tree, pair.roots);
         }
     }
 
