@@ -167,13 +167,15 @@ Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)
     Tree const& tree = treeOf(path);
     if (!liesIn(tree.folder, path) || path == tree.folder)
         return Deletion::refused;
+    ItemVersion const item = ItemVersion::at(path);
+    if (item.kind != (isFolder ? ItemKind::folder : ItemKind::file)) {
+        SYNCPAIR_DEBUG("doDelete() failed deletion");
+        return Deletion::done;
+    }
     if (innerDisks.mustStay(tree.changeKey(path, isFolder)))
         return Deletion::postponed;
-    ItemVersion const item = ItemVersion::at(path);
     if (tree.isLeftAlone(path, item.kind))
         return Deletion::done;
-    if (item.kind != (isFolder ? ItemKind::folder : ItemKind::file))
-        return Deletion::postponed;
     unsigned long removed = 1;
     StepJournal const journal = this->journal();
     try {

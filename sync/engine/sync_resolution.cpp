@@ -204,9 +204,7 @@ private:
 
     void remove(Tree& from, SyncObject const& deletion, Tree& to, std::wstring const& target)
     {
-        Deletion const outcome = ItemVersion::at(target).kind == kindOf(deletion)
-                                     ? pair_.doDelete(target, deletion.isFolder)
-                                     : Deletion::done;
+        Deletion const outcome = pair_.doDelete(target, deletion.isFolder);
         if (outcome != Deletion::done) {
             if (deletion.isFolder)
                 keptFolders_.push_back({&from, deletion, &to});
