@@ -48,6 +48,7 @@ struct PairParts {
     int phase = 0;            // 7 between two cycles
     boost::posix_time::ptime startTime, lastStateWrite;
 
+    // pair_parts.cpp
     void putNotification(std::wstring const& type, std::wstring const& message);
     void lookForInnerDisks();
 
@@ -55,9 +56,7 @@ struct PairParts {
     // In the plain folder, under a name that the scans pass over. Empty for a pair that keeps no state.
     boost::filesystem::path gapMark() const;
 
-    // Carrying over.
-
-    // What was copied, if it was.
+    // carry_across.cpp. doCopy answers what was copied, if it was.
     std::optional<CopyOrigin> doCopy(std::wstring const& source, std::wstring const& destination, int tries);
     // Makes the folders that hold the item in the other tree too. Made in passing, they would be missing in the state
     // lists, and look like somebody's new folders once the item's own have been renamed or deleted.
@@ -66,6 +65,8 @@ struct PairParts {
                     CopyOrigin const& origin);
     bool mayReplace(std::wstring const& path, ItemVersion const& now) const;
     Deletion doDelete(std::wstring const& path, bool isFolder);
+
+    // item_moves.cpp
     bool renameHandler(std::wstring const& from, std::wstring const& to);
 
     // conflict_check.cpp. Whether two changes of one second are a conflict, because their texts differ. If not, both
@@ -73,6 +74,7 @@ struct PairParts {
     bool isFileConflictCopy(SyncObject const& so1, SyncObject const& so2);
 };
 
+// pauses.cpp
 void sleepWithCheck(int interval, long ms);
 
 } // namespace Daxel
