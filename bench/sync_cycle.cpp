@@ -1,6 +1,7 @@
 // Cycles over 100,000 files, beside "rsync -an" of the plain tree onto a copy of it. The engine's pauses are switched
 // off.
 
+#include "engine/content_hashes.h"
 #include "engine/copy_handler_interface.h"
 #include "engine/sync_pair.h"
 #include "support/clock.h"
@@ -26,10 +27,16 @@ using namespace Daxel;
 constexpr int folders = 100;
 constexpr int filesInEach = 1000;
 
-// Nothing is to be copied here.
+// Nothing is to be copied here. The containers are as plain as the files.
 class NoCopies : public ISyncCopyHandler {
 public:
-    bool copyFile(boost::filesystem::path, boost::filesystem::path) override { throw std::logic_error("A copy"); }
+    static inline bool isAsked = false;
+
+    bool copyFile(boost::filesystem::path, boost::filesystem::path) override
+    {
+        isAsked = true;
+        return false;
+    }
     bool copyDir(boost::filesystem::path, boost::filesystem::path) override { return true; }
     std::vector<std::wstring> conflictCopy(std::wstring&, std::wstring&) override { return {}; }
     std::wstring handleExtension(std::wstring path) override { return path; }
@@ -37,7 +44,10 @@ public:
     std::wstring removeExtension(std::wstring path) override { return path; }
     bool mayRename(std::wstring, std::wstring) override { return true; }
     std::optional<timespec> savedAt(std::wstring const&) override { return std::nullopt; }
-    std::optional<std::uint32_t> checkSumOf(std::wstring const&) override { return 0; }
+    std::optional<std::uint32_t> checkSumOf(std::wstring const& container) override
+    {
+        return checkSumOfFile(boost::filesystem::path(container).native());
+    }
 };
 
 class Trees {
@@ -51,7 +61,7 @@ public:
             for (int file = 0; file < filesInEach; ++file) {
                 std::string const path = name + "/document " + std::to_string(file) + ".txt";
                 for (std::string const& target : {"plain/" + path, "copy/" + path, "encrypted/" + path + ".daxel"}) {
-                    std::ofstream(top_ / target) << target;
+                    std::ofstream(top_ / target) << path;
                     timespec const times[] = {{1'700'000'000, 0}, {1'700'000'000, 0}};
                     utimensat(AT_FDCWD, (top_ / target).c_str(), times, 0);
                 }
@@ -75,6 +85,13 @@ Trees const& trees()
     return made;
 }
 
+void runCycle(SyncPair& pair)
+{
+    pair.syncCycle();
+    if (!pair.isOk() || NoCopies::isAsked)
+        throw std::logic_error("The two folders aren't in step");
+}
+
 std::unique_ptr<SyncPair> quietPair()
 {
     auto pair = std::make_unique<SyncPair>();
@@ -86,9 +103,7 @@ std::unique_ptr<SyncPair> quietPair()
     pair->setSourceFolder((trees() / "plain").wstring());
     pair->setDestFolder((trees() / "encrypted").wstring());
     pair->initState();
-    pair->syncCycle();
-    if (!pair->isOk())
-        throw std::logic_error("The state isn't complete");
+    runCycle(*pair);
     return pair;
 }
 
@@ -96,7 +111,7 @@ void idleCycle(benchmark::State& state)
 {
     auto const pair = quietPair();
     for ([[maybe_unused]] auto _ : state)
-        pair->syncCycle();
+        runCycle(*pair);
 }
 
 void renamedFolder(benchmark::State& state)
@@ -107,13 +122,13 @@ void renamedFolder(benchmark::State& state)
         fs::rename(trees() / "plain" / (isRenamed ? "renamed" : "all"),
                    trees() / "plain" / (isRenamed ? "all" : "renamed"));
         isRenamed = !isRenamed;
-        pair->syncCycle();
+        runCycle(*pair);
         if (!fs::exists(trees() / "encrypted" / (isRenamed ? "renamed" : "all")))
             state.SkipWithError("The folder wasn't renamed");
     }
     if (isRenamed) {
         fs::rename(trees() / "plain/renamed", trees() / "plain/all");
-        pair->syncCycle();
+        runCycle(*pair);
     }
 }
 

@@ -6,8 +6,8 @@
 extern "C" int LLVMFuzzerTestOneInput(std::uint8_t const* data, std::size_t size)
 {
     std::string const reply(data, data + size);
-    // The test server's word for none at all.
-    if (reply == "silence")
+    // The test server's words for keeping the peer waiting.
+    if (reply == "silence" || reply == "chatter")
         return 0;
     ScriptedServer const server({reply});
     FetchUrl const url(fetchParseURL(("http://127.0.0.1:" + server.port + "/").c_str()));

@@ -27,10 +27,10 @@ BRIMCORE_API void daxsync_init(daxsync_pair** out);
 BRIMCORE_API void daxsync_delete(daxsync_pair* pair);
 
 /* Where the pair remembers both folders between two runs: one folder for each pair, outside of the two. The host has to
- * make it. */
+ * make it. While nothing can be written there the pair says so, and remembers them only until it ends. */
 BRIMCORE_API void daxsync_set_state_path(daxsync_pair* pair, char const* folder);
-/* The plain files. Tell the pair between two cycles when the user has moved one of the two folders: it compares them
- * anew then. */
+/* The plain files. Each folder gets a hidden file ".rid", by which the pair knows it again under another name. Tell the
+ * pair between two cycles when the user has moved one of the two folders: it compares them anew then. */
 BRIMCORE_API void daxsync_set_source_folder(daxsync_pair* pair, char const* folder);
 /* Their containers. Neither of the two folders may lie in the other. A plain file that gets here is moved to the other
  * one; but hidden ones at the top are the cloud client's, and stay. */
@@ -38,7 +38,9 @@ BRIMCORE_API void daxsync_set_dest_folder(daxsync_pair* pair, char const* folder
 /* Plain copies lie here for a moment, so it must be outside of both, too. What a killed process has left of them goes
  * in daxsync_init_state. */
 BRIMCORE_API void daxsync_set_temp_folder(daxsync_pair* pair, char const* folder);
-/* The log goes to "syncpair.log" in this folder if it is there, else to the console. It's one log for all pairs. */
+/* The log goes to "syncpair.log" in this folder if it is there, else to the console. It's one log for all pairs. With
+ * the line "log4cplus.rootLogger=DEBUG" in a file "log.properties" there it tells each step, and why a renamed item was
+ * copied anew. */
 BRIMCORE_API void daxsync_set_log_folder(daxsync_pair* pair, char const* folder);
 /* 0 stores the files in their containers, anything else deflates them. */
 BRIMCORE_API void daxsync_set_compression_flag(daxsync_pair* pair, int flag);
@@ -92,8 +94,9 @@ BRIMCORE_API int daxsync_default_sleep_tell(daxsync_pair* pair);
  * carried over: end the pair, and begin a new one when the folder is back. */
 BRIMCORE_API int daxsync_ok(daxsync_pair* pair);
 
-/* {"notifications":[{"type":"SYNC","message":"…"},…]}, with "ERROR" for failures. Answers the text's length; release it
- * with freeme. The notifications stay until they are cleared. */
+/* {"notifications":[{"type":"SYNC","message":"…"},…]}, with "ERROR" for failures. "STL exception, check logs" stands
+ * for whatever only the log explains, such as a folder that is missing. Answers the text's length; release it with
+ * freeme. The notifications stay until they are cleared. */
 BRIMCORE_API int daxsync_get_notifications_JSON(daxsync_pair* pair, wchar_t** out);
 BRIMCORE_API void daxsync_clear_notifications(daxsync_pair* pair);
 

@@ -86,7 +86,7 @@ char const* textOfField(std::string const& recordClass, std::string const& field
         if (found != std::end(texts))
             return found->text;
     }
-    throw std::logic_error("There is no text for " + field);
+    throw std::logic_error("There is no help text for " + recordClass + '.' + field);
 }
 
 } // namespace DaxelMeta

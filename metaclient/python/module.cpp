@@ -225,9 +225,7 @@ void registerClientFunctions()
     def("lastHTTPCode", lastHTTPCode, "Status of the last answer.");
 }
 
-} // namespace
-
-BOOST_PYTHON_MODULE(daxelmeta)
+void fillModule()
 {
     boost::python::docstring_options const texts(true, true, false); // without the C++ signatures
     boost::python::scope().attr("__doc__") = moduleText;
@@ -238,4 +236,23 @@ BOOST_PYTHON_MODULE(daxelmeta)
     registerSessionAccessors();
     registerCryptoFunctions();
     registerClientFunctions();
+}
+
+} // namespace
+
+// Boost.Python's own macro hands the module over after a failure, too, and then the import hides the reason.
+PyMODINIT_FUNC PyInit_daxelmeta()
+{
+    static PyModuleDef definition{
+        PyModuleDef_HEAD_INIT, "daxelmeta", nullptr, -1, nullptr, nullptr, nullptr, nullptr, nullptr};
+    PyObject* const module = PyModule_Create(&definition);
+    bool const hasFailed = !module || boost::python::handle_exception([module] {
+        boost::python::handle<> const handle(boost::python::borrowed(module));
+        boost::python::scope const inModule{boost::python::object(handle)};
+        fillModule();
+    });
+    if (!hasFailed)
+        return module;
+    Py_XDECREF(module);
+    return nullptr;
 }

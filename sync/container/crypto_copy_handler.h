@@ -23,24 +23,18 @@ class OpenContainer;
 
 class CryptoSyncCopyHandler : public ISyncCopyHandler {
 public:
-    bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) override;
-    bool copyDir(boost::filesystem::path source, boost::filesystem::path destination) override;
-    std::vector<std::wstring> conflictCopy(std::wstring& a, std::wstring& b) override;
-    std::wstring handleExtension(std::wstring path) override;
-    std::wstring addExtension(std::wstring path) override;
-    std::wstring removeExtension(std::wstring path) override;
     ~CryptoSyncCopyHandler() override = default;
-    bool mayRename(std::wstring from, std::wstring to) override;
-    std::optional<timespec> savedAt(std::wstring const& container) override;
-    std::optional<std::uint32_t> checkSumOf(std::wstring const& container) override;
 
-    // Folders and names.
+    // crypto_copy_handler.cpp: folders and names.
     void setInsideFolder(std::wstring const& folder);
     void setOutsideFolder(std::wstring const& folder);
     void setTempFolder(std::wstring const& folder);
     bool isInsideFolder(std::wstring const& path) const;
     bool isOutsideFolder(std::wstring const& path) const;
     bool isTempFolder(std::wstring const& path) const;
+    std::wstring handleExtension(std::wstring path) override;
+    std::wstring addExtension(std::wstring path) override;
+    std::wstring removeExtension(std::wstring path) override;
     static bool hasExtension(std::wstring const& path);
     std::wstring genTempPath(std::wstring const& path) const;
     std::wstring genTempPathMetadata(std::wstring const& path) const;
@@ -48,23 +42,33 @@ public:
     void setCompressionFlag(int flag) { compressFlag = flag; }
     int compressionFlag() const { return compressFlag; }
 
-    // Copies.
-    bool copyEncrypt(boost::filesystem::path const& source, boost::filesystem::path const& destination);
+    // decrypting_copy.cpp
+    bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) override;
     bool copyDecrypt(boost::filesystem::path const& source, boost::filesystem::path const& destination);
-    // Takes a plain file that strayed into the outside folder to its place in the inside folder. A container that only
-    // looks like one gets its extension back.
-    void moveInside(boost::filesystem::path const& source);
+    std::optional<timespec> savedAt(std::wstring const& container) override;
+    std::optional<std::uint32_t> checkSumOf(std::wstring const& container) override;
+
+    // encrypting_copy.cpp
+    bool copyEncrypt(boost::filesystem::path const& source, boost::filesystem::path const& destination);
     // Empty when there are no random bytes to be had.
     static void genArchivePassword(std::string& password);
     // Empty on failure, and without a key: anybody could open the container.
     static std::string encryptArchivePassword(std::string& password, std::string& assetKey);
 
-    // Shares: the folders directly in the outside folder that hold a marker. Their files never fall back to the default
-    // asset, whose key the other participants lack.
+    // plain_moves.cpp
+    bool copyDir(boost::filesystem::path source, boost::filesystem::path destination) override;
+    std::vector<std::wstring> conflictCopy(std::wstring& a, std::wstring& b) override;
+    // Takes a plain file that strayed into the outside folder to its place in the inside folder. A container that only
+    // looks like one gets its extension back.
+    void moveInside(boost::filesystem::path const& source);
+
+    // shares.cpp: the folders directly in the outside folder that hold a marker. Their files never fall back to the
+    // default asset, whose key the other participants lack.
     bool isDaxelShare(std::wstring const& path) const;
+    bool mayRename(std::wstring from, std::wstring to) override;
     void test_isDaxelShare() const;
 
-    // Asset keys. A reference is the asset's id, ":" and the key's number. Without a folder the asset becomes the
+    // asset_keys.cpp. A reference is the asset's id, ":" and the key's number. Without a folder the asset becomes the
     // default. False for a folder that lies in neither of the two.
     bool setAssetKey(std::string const& assetId, int sequence, std::string const& key, std::wstring const& folder);
     void removeAssetKey(std::string const& assetId, int sequence, std::wstring const& folder);
@@ -84,7 +88,7 @@ public:
         SecretString password;           // empty when none is
     };
 
-    // The asset entry of a container.
+    // asset_entry.cpp: what a container tells without a key.
     static std::string assetEntryOf(std::string const& reference, std::string const& wrappedPassword);
     // Throws a boost::filesystem::filesystem_error.
     static void writeFile(boost::filesystem::path const& file, std::string const& text);
@@ -96,9 +100,9 @@ public:
     // Empties the password when there is none to be had.
     void getArchivePassword(boost::filesystem::path const& container, std::string& password) const;
 
-    // Re-keying: how many containers below the folder now open with this key alone; -1 when that isn't a folder, or
-    // lies in the inside folder. Where the reference still stands for another key, only the containers of that one are
-    // changed. What should have changed and couldn't is logged, and its paths are added to the failures.
+    // rekeying.cpp. Answers how many containers below the folder now open with this key alone; -1 when that isn't a
+    // folder, or lies in the inside folder. Where the reference still stands for another key, only the containers of
+    // that one are changed. What should have changed and couldn't is logged, and its paths are added to the failures.
     int changeAssetKey(std::wstring const& folder, std::string const& assetId, int sequence, std::string const& key,
                        std::vector<std::wstring>* failures = nullptr);
     // Takes references and their keys. Adds them to the assets of the container, or replaces those. False when there is
@@ -117,6 +121,7 @@ public:
     int compressFlag = 0;
 
 private:
+    // asset_keys.cpp
     // The folder as the assets know it, by whatever path the host names it.
     std::wstring folderKey(std::wstring const& folder) const;
     bool isElsewhere(std::wstring const& folder) const;
@@ -127,17 +132,22 @@ private:
     std::string assetOfFile(std::wstring const& path) const;
     // The asset of the deepest folder above the path that has one, or empty.
     std::string assetOfFolders(std::wstring const& path) const;
-    // Whether all that two plain paths hold, or would hold, gets the same keys.
-    bool haveSameAssets(std::wstring const& a, std::wstring const& b) const;
     bool askForKey(std::string const& reference, SecretString& key);
-    // Asks the host, too, when there is an asset to ask for.
+
+    // shares.cpp. Whether all that two plain paths hold, or would hold, gets the same keys.
+    bool haveSameAssets(std::wstring const& a, std::wstring const& b) const;
+
+    // asset_entry.cpp. Asks the host, too, when there is an asset to ask for.
     ArchiveAccess findAccess(OpenContainer& container);
+
+    // encrypting_copy.cpp
     bool findKey(std::string const& asset, SecretString& key);
     // Whether another participant has saved the container under a key that the host doesn't know either. Then nobody
     // here can have read it.
     bool isLocked(boost::filesystem::path const& container);
 
-    // Logs why a file isn't copied, and only once while it stays like that: the engine tries again in every cycle.
+    // decrypting_copy.cpp. Logs why a file isn't copied, and only once while it stays like that: the engine tries again
+    // in every cycle.
     void reportFailure(boost::filesystem::path const& source, std::string const& reason);
 
     DiskRefusals refusals;

@@ -105,7 +105,7 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             removeReadOnlyAttribute(destination, there, S_IRUSR | S_IWUSR);
             removeReadOnlyAttribute(source, origin.version(), S_IRUSR);
             if (liesIn(to.folder, destination))
-                StepJournal(stateFiles.steps()).noteCopy(destination, origin.checkSum());
+                journal().noteCopy(destination, origin.checkSum());
             if (!copyHandler->copyFile(source, destination)) {
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
                 return std::nullopt;
@@ -167,15 +167,17 @@ Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)
     Tree const& tree = treeOf(path);
     if (!liesIn(tree.folder, path) || path == tree.folder)
         return Deletion::refused;
+    ItemVersion const item = ItemVersion::at(path);
+    if (item.kind != (isFolder ? ItemKind::folder : ItemKind::file)) {
+        SYNCPAIR_DEBUG("doDelete() failed deletion");
+        return Deletion::done;
+    }
     if (innerDisks.mustStay(tree.changeKey(path, isFolder)))
         return Deletion::postponed;
-    ItemVersion const item = ItemVersion::at(path);
     if (tree.isLeftAlone(path, item.kind))
         return Deletion::done;
-    if (item.kind != (isFolder ? ItemKind::folder : ItemKind::file))
-        return Deletion::postponed;
     unsigned long removed = 1;
-    StepJournal const journal(stateFiles.steps());
+    StepJournal const journal = this->journal();
     try {
         if (isFolder) {
             removeReadOnlyAttribute(path, item, S_IRWXU);

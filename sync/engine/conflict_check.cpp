@@ -1,7 +1,6 @@
 #include "engine/copy_origin.h"
 #include "engine/engine_log.h"
 #include "engine/pair_parts.h"
-#include "engine/step_journal.h"
 #include "support/file_copies.h"
 #include "support/md5_helper.h"
 #include "support/path_relations.h"
@@ -23,7 +22,7 @@ bool PairParts::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
     CopyOrigin const plainOrigin(source, plain, *copyHandler), containerOrigin(dest, container, *copyHandler);
 
     // If the engine is ended before both are kept, the next run has to know that their dates don't tell.
-    StepJournal(stateFiles.steps()).noteCopy(container, std::nullopt);
+    journal().noteCopy(container, std::nullopt);
     PrivateFolder guard((tempFolder / Md5Helper::GetHashFromString(plain)).wstring() + L"_conflict_guard");
     boost::filesystem::path const decrypted = guard.file(std::wstring(lastComponent(plain)));
     SYNCPAIR_DEBUG("isFileConflictCopy() conflict guard temp file = %s", decrypted.c_str());

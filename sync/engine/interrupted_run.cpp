@@ -43,6 +43,9 @@ bool wasTaken(StepJournal::Step const& step, Tree const& tree)
 StepJournal::Notes readNotes(PairParts& pair)
 {
     StateFiles const& files = pair.stateFiles;
+    // It may lack the very step that would tell what became of another.
+    if (StepJournal::isMarked(pair.gapMark()))
+        return {};
     StepJournal::Notes notes = StepJournal::read(files.steps(), checkSumOfLists(files.list(false), files.list(true)));
     if (notes.steps.empty() || notes.steps.back().isCertain)
         return notes;
@@ -51,7 +54,7 @@ StepJournal::Notes readNotes(PairParts& pair)
     bool const isDone = wasTaken(last, pair.treeOf(last.from));
     if (isDone && !last.to.empty() && !ItemVersion::at(last.to))
         return notes;
-    StepJournal(files.steps()).noteOutcome(isDone);
+    pair.journal().noteOutcome(isDone);
     last.isCertain = true;
     if (!isDone)
         notes.steps.pop_back();
@@ -164,7 +167,8 @@ void recordNotedCopies(PairParts& pair)
         if (liesIn(to.folder, path)) // else the pair has had another folder
             copies[followRenames(to, pair.otherThan(to), path, laterSteps)] = checkSum;
     }
-    for (auto const& [copy, checkSum] : copies) {
+    for (auto const& entry : copies) {
+        std::wstring const& copy = entry.first;
         Tree& to = pair.treeOf(copy);
         Tree& from = pair.otherThan(to);
         std::wstring const original = from.counterpartOf(to, copy, false);
@@ -172,7 +176,7 @@ void recordNotedCopies(PairParts& pair)
         bool const mayBeOnItsWay = std::ranges::any_of(
             steps, [&](auto const& step) { return isMovedBy(step, copy) || isMovedBy(step, original); });
         if (!mayBeOnItsWay || ItemVersion::at(original))
-            recordNotedCopy(pair, from, to, copy, checkSum);
+            recordNotedCopy(pair, from, to, copy, entry.second);
     }
 }
 

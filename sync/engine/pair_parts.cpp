@@ -30,4 +30,11 @@ void PairParts::lookForInnerDisks()
     }
 }
 
+boost::filesystem::path PairParts::gapMark() const
+{
+    if (stateFiles.folder().empty() || source.folder.empty())
+        return {};
+    return boost::filesystem::path(source.folder) / ".rid";
+}
+
 } // namespace Daxel

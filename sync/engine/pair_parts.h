@@ -7,7 +7,9 @@
 #include "engine/folder_deletion.h"
 #include "engine/inner_disks.h"
 #include "engine/notifications.h"
+#include "engine/root_folders.h"
 #include "engine/state_files.h"
+#include "engine/step_journal.h"
 #include "engine/tree.h"
 
 #include <boost/date_time/posix_time/ptime.hpp>
@@ -34,6 +36,8 @@ struct PairParts {
     std::unique_ptr<ISyncCopyHandler> copyHandler;
     boost::filesystem::path tempFolder;
     StateFiles stateFiles;
+    // Noted here, too: when the state can't be written, an unmounted disk still has to be told from an emptied folder.
+    NotedRoots roots{};
     InnerDisks innerDisks;
     std::vector<Notification> notifications;
 
@@ -44,12 +48,15 @@ struct PairParts {
     int phase = 0;            // 7 between two cycles
     boost::posix_time::ptime startTime, lastStateWrite;
 
+    // pair_parts.cpp
     void putNotification(std::wstring const& type, std::wstring const& message);
     void lookForInnerDisks();
 
-    // Carrying over.
+    StepJournal journal() const { return {stateFiles.steps(), gapMark()}; }
+    // In the plain folder, under a name that the scans pass over. Empty for a pair that keeps no state.
+    boost::filesystem::path gapMark() const;
 
-    // What was copied, if it was.
+    // carry_across.cpp. doCopy answers what was copied, if it was.
     std::optional<CopyOrigin> doCopy(std::wstring const& source, std::wstring const& destination, int tries);
     // Makes the folders that hold the item in the other tree too. Made in passing, they would be missing in the state
     // lists, and look like somebody's new folders once the item's own have been renamed or deleted.
@@ -58,11 +65,16 @@ struct PairParts {
                     CopyOrigin const& origin);
     bool mayReplace(std::wstring const& path, ItemVersion const& now) const;
     Deletion doDelete(std::wstring const& path, bool isFolder);
+
+    // item_moves.cpp
     bool renameHandler(std::wstring const& from, std::wstring const& to);
-    // Whether two changes of one second are a conflict, because their texts differ. If not, both are recorded.
+
+    // conflict_check.cpp. Whether two changes of one second are a conflict, because their texts differ. If not, both
+    // are recorded.
     bool isFileConflictCopy(SyncObject const& so1, SyncObject const& so2);
 };
 
+// pauses.cpp
 void sleepWithCheck(int interval, long ms);
 
 } // namespace Daxel

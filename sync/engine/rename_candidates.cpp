@@ -11,8 +11,14 @@ void RenameCandidates::put(HashToPath& map, std::wstring const& hash, std::wstri
 {
     SYNCPAIR_DEBUG("putRenameHash() %s, %s", nativeFromWide(path).c_str(), nativeFromWide(hash).c_str());
     // All folders without an id would look alike, and so would all files that can't be read.
-    if (!hash.empty() && hash != L"+")
-        map[hash] = path;
+    if (hash.empty() || hash == L"+") {
+        SYNCPAIR_DEBUG("putRenameHash() nothing tells it from others, so it can't count as renamed");
+        return;
+    }
+    std::wstring& known = map[hash];
+    if (!known.empty() && known != path)
+        SYNCPAIR_DEBUG("putRenameHash() counts in place of %s, which is alike", nativeFromWide(known).c_str());
+    known = path;
 }
 
 std::wstring RenameCandidates::getRenameHashAdd(std::wstring const& hash) const
@@ -32,7 +38,16 @@ std::vector<RenameCandidates::HashNamePair> RenameCandidates::deletions() const
 
 void RenameCandidates::purgeDeletionsByPrefix(std::wstring_view folder)
 {
-    std::erase_if(deleted_, [&](auto const& entry) { return liesIn(folder, entry.second); });
+    SYNCPAIR_DEBUG("purgeFileRenameListByPrefix() prefix=%s", nativeFromWide(folder).c_str());
+    std::erase_if(deleted_, [&](auto const& entry) {
+        auto const& [hash, path] = entry;
+        SYNCPAIR_DEBUG("purgeFileRenameListByPrefix() it->first=%s", nativeFromWide(hash).c_str());
+        SYNCPAIR_DEBUG("purgeFileRenameListByPrefix() it->second=%s", nativeFromWide(path).c_str());
+        if (!liesIn(folder, path))
+            return false;
+        SYNCPAIR_DEBUG("purgeFileRenameListByPrefix() delete from rename list: %s", nativeFromWide(path).c_str());
+        return true;
+    });
 }
 
 } // namespace Daxel

@@ -1,15 +1,10 @@
 #include "engine/cycle_steps.h"
 #include "engine/engine_log.h"
-#include "engine/ignored_files.h"
 #include "engine/pair_parts.h"
 #include "engine/recorded_files.h"
-#include "engine/step_journal.h"
-#include "support/file_copies.h"
 #include "support/md5_helper.h"
 #include "support/path_relations.h"
 #include "support/process_exit.h"
-
-#include <boost/filesystem/exception.hpp>
 
 #include <string>
 #include <unordered_set>
@@ -50,8 +45,10 @@ public:
         for (auto const& deletion : renames.deletions()) {
             ProcessExit::interruptionPoint();
             std::wstring const added = renames.getRenameHashAdd(deletion.hash);
-            if (added.empty())
+            if (added.empty()) {
+                refuse(deletion.name, isFile ? "nothing new has its text" : "no new folder has its rename id");
                 continue;
+            }
             goOnAfterFailure([&] { isFile ? renameFile(deletion.name, added) : renameFolder(deletion.name, added); });
         }
     }
@@ -121,9 +118,23 @@ private:
         }
     }
 
+    // People ask why an item that they have only renamed was copied anew.
+    static bool refuse(std::wstring const& path, char const* reason)
+    {
+        SYNCPAIR_DEBUG("resolveRename() %s counts as deleted, not renamed: %s", nativeFromWide(path).c_str(), reason);
+        return false;
+    }
+
     static bool isStillThere(std::wstring const& path, ItemKind kind)
     {
         return ItemVersion::at(path).kind == kind && !isSpelledOtherwise(nativeFromWide(path));
+    }
+
+    static bool hasOnlyNewName(std::wstring const& old, ItemVersion const& renamed, ItemKind kind)
+    {
+        if (isStillThere(old, kind))
+            return refuse(old, "the old name is in use again");
+        return renamed.kind == kind || refuse(old, "the new name has gone again");
     }
 
     void renameFolder(std::wstring const& deleted, std::wstring const& added)
@@ -132,8 +143,7 @@ private:
         if (from == added) // it went along with its parent
             return;
         ItemVersion const folder = ItemVersion::at(added);
-        if (isStillThere(from, ItemKind::folder) || folder.kind != ItemKind::folder ||
-            !renameCounterpart(from, added, folder))
+        if (!hasOnlyNewName(from, folder, ItemKind::folder) || !renameCounterpart(from, added, folder))
             return;
         tree1_.updateStateListByParent(from, added, true);
         renamed_.emplace_back(from, added);
@@ -152,13 +162,15 @@ private:
     {
         ItemVersion const file = ItemVersion::at(added);
         auto const change = tree1_.changes.find(tree1_.changeKey(deleted, false));
-        if (change == tree1_.changes.end() || isStillThere(deleted, ItemKind::file) || file.kind != ItemKind::file ||
-            !isSameFile(change->second, file))
-            return;
-        // The counterpart is another version, which mustn't get the new name as well.
-        if (!tree1_.keptVersions(deleted, tree2_).empty())
-            return;
-        if (!renameCounterpart(deleted, added, file))
+        bool const isRenamed =
+            (change != tree1_.changes.end() || refuse(deleted, "its disk is missing")) &&
+            hasOnlyNewName(deleted, file, ItemKind::file) &&
+            (isSameFile(change->second, file) ||
+             refuse(deleted, "only the beginnings of the texts are surely equal")) &&
+            // The counterpart is another version, which mustn't get the new name as well.
+            (tree1_.keptVersions(deleted, tree2_).empty() || refuse(deleted, "a conflict has left two versions")) &&
+            renameCounterpart(deleted, added, file);
+        if (!isRenamed)
             return;
         tree1_.delState(deleted, false);
         tree1_.states[added] = change->second.recorded;
@@ -200,16 +212,20 @@ private:
         bool const isFolder = renamed.kind == ItemKind::folder;
         std::wstring const otherFrom = counterpart(from, isFolder), otherTo = counterpart(to, isFolder);
         if (!pair_.copyHandler->mayRename(otherFrom, otherTo))
-            return false;
+            return refuse(from, "the new place has other keys or is shared with others");
         ItemVersion const before = ItemVersion::at(otherFrom), after = ItemVersion::at(otherTo);
         bool const canMove = before.kind == renamed.kind && !after && (isFolder || isUnchanged(otherFrom));
         // The last run may have been ended between the renaming and the writing of the state.
         bool const wasMoved =
             !before && after.kind == renamed.kind && (isFolder || after.time.tv_sec == renamed.time.tv_sec);
+        if (!canMove && !wasMoved)
+            return refuse(from, after                         ? "the new name is taken in the other folder"
+                                : before.kind != renamed.kind ? "the other folder hasn't got it"
+                                                              : "it was saved in the other folder, too");
         if (canMove)
             pair_.carryParents(tree1_, to, tree2_);
-        if (!wasMoved && !(canMove && pair_.renameHandler(otherFrom, otherTo)))
-            return false;
+        if (!wasMoved && !pair_.renameHandler(otherFrom, otherTo))
+            return refuse(from, "the other folder's item couldn't be moved");
         pair_.putNotification(L"SYNC", std::wstring(L"Renamed ").append(lastComponent(from)));
         tree2_.updateStateListByParent(otherFrom, otherTo, isFolder);
         return true;
@@ -250,24 +266,6 @@ void resolveRename(PairParts& pair, Tree& tree1, Tree& tree2)
     resolution.run(true);
     resolution.spareSavesUnderOldNames();
     tree1.fileRenames = tree1.folderRenames = {};
-}
-
-bool PairParts::renameHandler(std::wstring const& from, std::wstring const& to)
-{
-    Tree const& tree = treeOf(from);
-    if (tree.isLeftAlone(from, ItemVersion::at(from).kind) || tree.isLeftAlone(to, ItemVersion::at(to).kind))
-        return false;
-    StepJournal const journal(stateFiles.steps());
-    journal.noteRename(from, to);
-    try {
-        moveWithoutReplacing(from, to);
-        journal.noteOutcome(true);
-        return true;
-    } catch (boost::filesystem::filesystem_error const& error) {
-        journal.noteOutcome(false);
-        SYNCPAIR_ERROR("renameHandler() filesystem_error: %s", error.what());
-    }
-    return false;
 }
 
 } // namespace Daxel

@@ -27,7 +27,7 @@ public:
 
     ScanResult run()
     {
-        if (!identifyRoot(tree_, readNotedRoots(pair_.stateFiles.roots()))) {
+        if (!identifyRoot(tree_, pair_.roots)) {
             fail(tree_.folder, std::runtime_error("The folder isn't there, or another one is in its place"));
             return found_;
         }
@@ -192,8 +192,7 @@ public:
 
     ScanResult run()
     {
-        NotedRoots const noted = readNotedRoots(pair_.stateFiles.roots());
-        FolderIdentity const root = identifyRoot(tree_, noted);
+        FolderIdentity const root = identifyRoot(tree_, pair_.roots);
         int entries = 0;
         for (auto const& [path, entry] : tree_.states) {
             ProcessExit::interruptionPoint();
@@ -207,7 +206,7 @@ public:
             }
         }
         // A disk that was unmounted meanwhile has taken everything along.
-        if (!root || identifyRoot(tree_, noted) != root) {
+        if (!root || identifyRoot(tree_, pair_.roots) != root) {
             SYNCPAIR_ERROR("The folder has vanished: %s", nativeFromWide(tree_.folder).c_str());
             pair_.ok = false;
             return {};

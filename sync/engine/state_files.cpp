@@ -60,6 +60,19 @@ void forgetWhatOneListKnows(PairParts& pair)
     forgetIn(pair.dest, pair.source);
 }
 
+// Steps that nobody has noted can have deleted a file on both sides, and it was brought back on one of them since. That
+// isn't a deletion on the other one; only a file that nobody has touched has been there all the time.
+void forgetWhatMayBeBack(PairParts& pair)
+{
+    for (Tree* const tree : pair.trees())
+        std::erase_if(tree->states, [&](auto const& state) {
+            auto const& [path, entry] = state;
+            ItemVersion const now = ItemVersion::at(path);
+            return now.kind == ItemKind::file && !isUntouched(now, entry.seen) &&
+                   !ItemVersion::at(pair.otherThan(*tree).counterpartOf(*tree, path, false));
+        });
+}
+
 // A program may have given a changed file its old date back. Large files would have to be read to their ends.
 bool hasOtherText(CopyOrigin const& plain, std::wstring const& container, ISyncCopyHandler& handler)
 {
@@ -143,7 +156,10 @@ bool isStateMissing(PairParts const& pair)
     auto const isEmptyFolder = [](std::wstring const& folder) {
         return boost::filesystem::is_directory(folder) && boost::filesystem::is_empty(folder);
     };
-    if (boost::filesystem::exists(pair.stateFiles.list(false)) && boost::filesystem::exists(pair.stateFiles.list(true)))
+    // One that can't be reached is missing, too.
+    boost::system::error_code unreachable;
+    if (boost::filesystem::exists(pair.stateFiles.list(false), unreachable) &&
+        boost::filesystem::exists(pair.stateFiles.list(true), unreachable))
         return false;
     return !isEmptyFolder(pair.source.folder) || !isEmptyFolder(pair.dest.folder);
 }
@@ -161,6 +177,10 @@ void loadStateFromDisk(PairParts& pair)
     readSeen(pair);
     replaySteps(pair);
     recordNotedCopies(pair);
+    if (StepJournal::isMarked(pair.gapMark())) {
+        forgetWhatMayBeBack(pair);
+        pair.dirty = true;
+    }
     forgetWhatOneListKnows(pair);
 }
 
@@ -185,7 +205,7 @@ void stateMissingIndex(PairParts& pair)
     }
     recordNotedCopies(pair);
     if (!source.states.empty())
-        writeStateLists(pair);
+        writeStateListsIfPossible(pair);
 }
 
 void writeStateLists(PairParts& pair)
@@ -193,6 +213,10 @@ void writeStateLists(PairParts& pair)
     // In the plain tree a folder can take a file's entry over, and leaves the container's alone.
     forgetWhatOneListKnows(pair);
     refreshRenameIds(pair.source);
+    // A root that can't be seen just now stays noted as it was.
+    for (Tree const* const tree : pair.trees())
+        if (FolderIdentity const found = identifyRoot(*tree, pair.roots))
+            pair.roots[tree->isEncrypted] = found;
     StateFiles const& files = pair.stateFiles;
     if (files.folder().empty()) {
         pair.lastStateWrite = localTime();
@@ -200,17 +224,13 @@ void writeStateLists(PairParts& pair)
         return;
     }
 
-    // A root that can't be seen just now stays noted as it was.
-    NotedRoots roots = readNotedRoots(files.roots());
     Replacement seen(files.seen()), rootsFile(files.roots()), sourceList(files.list(false)), destList(files.list(true));
     for (Tree const* const tree : pair.trees()) {
-        FolderIdentity& root = roots[tree->isEncrypted];
-        if (FolderIdentity const found = identifyRoot(*tree, roots))
-            root = found;
+        FolderIdentity const& root = pair.roots[tree->isEncrypted];
         rootsFile.stream() << root.fileSystem << ' ' << root.inode << '\n';
         writeLines(tree->states, seenLine, seen.stream());
     }
-    rootsFile.stream() << roots[0].born << ' ' << roots[1].born << '\n';
+    rootsFile.stream() << pair.roots[0].born << ' ' << pair.roots[1].born << '\n';
     seen.stream() << endOfSeen << '\n';
     writeLines(pair.source.states, stateLine, sourceList.stream());
     writeLines(pair.dest.states, stateLine, destList.stream());
@@ -218,7 +238,7 @@ void writeStateLists(PairParts& pair)
     seen.finish();
     std::ranges::for_each(replacements, &Replacement::finish);
     if (boost::filesystem::exists(files.steps()))
-        StepJournal(files.steps()).noteLists(checkSumOfLists(sourceList.beside(), destList.beside()));
+        pair.journal().noteLists(checkSumOfLists(sourceList.beside(), destList.beside()));
     // What was seen goes first. Each line holds for the old lists, too, and no list is ever without it.
     if (seen.isNew())
         seen.putInPlace();
@@ -236,7 +256,20 @@ void writeStateLists(PairParts& pair)
     }
     boost::system::error_code missing;
     boost::filesystem::remove(files.steps(), missing);
+    if (StepJournal::isMarked(pair.gapMark()))
+        boost::filesystem::remove(pair.gapMark(), missing);
     pair.dirty = false;
+}
+
+void writeStateListsIfPossible(PairParts& pair)
+{
+    try {
+        writeStateLists(pair);
+    } catch (boost::filesystem::filesystem_error const& error) {
+        SYNCPAIR_ERROR("Going on with the state in memory: %s", error.what());
+        pair.putNotification(L"ERROR", L"STL exception, check logs");
+        pair.dirty = true;
+    }
 }
 
 } // namespace Daxel

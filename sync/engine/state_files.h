@@ -41,5 +41,7 @@ void loadStateFromDisk(PairParts& pair);
 // Compares the trees instead: what is alike on both sides is known from then on.
 void stateMissingIndex(PairParts& pair);
 void writeStateLists(PairParts& pair);
+// When the disk refuses, the user gets to know. The lists in memory are enough until a later write succeeds.
+void writeStateListsIfPossible(PairParts& pair);
 
 } // namespace Daxel

@@ -7,7 +7,9 @@
 #include <algorithm>
 #include <charconv>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 namespace Daxel {
 
@@ -25,8 +27,8 @@ constexpr std::string_view copyMark = "copy ", listsMark = "lists ";
 
 } // namespace
 
-StepJournal::StepJournal(boost::filesystem::path const& file)
-    : descriptor_(open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600))
+StepJournal::StepJournal(boost::filesystem::path const& file, boost::filesystem::path gapMark)
+    : gapMark_(std::move(gapMark)), descriptor_(open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600))
 {
 }
 
@@ -62,6 +64,12 @@ void StepJournal::noteLists(std::uint64_t checkSum) const
     note(wideFromNative(listsMark) + std::to_wstring(checkSum) + L'\n');
 }
 
+bool StepJournal::isMarked(boost::filesystem::path const& gapMark)
+{
+    struct stat status;
+    return lstat(gapMark.c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_size == 0;
+}
+
 StepJournal::Notes StepJournal::read(boost::filesystem::path const& file, std::uint64_t lists)
 {
     std::string const listsLine = std::string(listsMark) + std::to_string(lists);
@@ -93,7 +101,12 @@ StepJournal::Notes StepJournal::read(boost::filesystem::path const& file, std::u
 void StepJournal::note(std::wstring const& line) const
 {
     std::string const bytes = nativeFromWide(line);
-    [[maybe_unused]] ssize_t const written = write(descriptor_, bytes.data(), bytes.size());
+    if (write(descriptor_, bytes.data(), bytes.size()) == ssize_t(bytes.size()) || gapMark_.empty())
+        return;
+    // Empty, as it takes no room on a full disk.
+    int const mark = open(gapMark_.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
+    if (mark >= 0)
+        ::close(mark);
 }
 
 } // namespace Daxel

@@ -18,9 +18,9 @@ namespace Daxel {
 
 class StepJournal {
 public:
-    // Steps are noted before they are taken, and then what came of them. A full disk doesn't stop them: it takes an end
-    // at the wrong moment, too, to do harm.
-    explicit StepJournal(boost::filesystem::path const& file);
+    // Steps are noted before they are taken, and then what came of them. A full disk doesn't stop them, nor one that is
+    // missing: then the mark, which lies elsewhere, tells the next run that there are steps which nobody has noted.
+    StepJournal(boost::filesystem::path const& file, boost::filesystem::path gapMark);
     ~StepJournal();
     StepJournal(StepJournal const&) = delete;
     StepJournal& operator=(StepJournal const&) = delete;
@@ -49,12 +49,15 @@ public:
         std::vector<Copy> copies;
     };
 
+    static bool isMarked(boost::filesystem::path const& gapMark);
+
     // What the lists of that check sum don't know.
     static Notes read(boost::filesystem::path const& file, std::uint64_t lists);
 
 private:
     void note(std::wstring const& line) const;
 
+    boost::filesystem::path const gapMark_;
     int const descriptor_;
 };
 

@@ -80,10 +80,10 @@ void readOrRebuildState(PairParts& pair)
     bool const isMissing = pair.mustCompare || isStateMissing(pair);
     if (!isMissing)
         loadStateFromDisk(pair);
-    NotedRoots const noted = readNotedRoots(pair.stateFiles.roots());
+    pair.roots = readNotedRoots(pair.stateFiles.roots());
     // An empty list tells that its folder is new.
-    if (isMissing || source.states.empty() || dest.states.empty() || isRestored(source, noted) ||
-        isRestored(dest, noted))
+    if (isMissing || source.states.empty() || dest.states.empty() || isRestored(source, pair.roots) ||
+        isRestored(dest, pair.roots))
         stateMissingIndex(pair);
     pair.mustCompare = false;
     pair.isStateRead = true;
@@ -261,7 +261,7 @@ void SyncPair::renewContainers(std::wstring const& folder, std::function<void()>
         isAnyNew = true;
     }
     if (isAnyNew)
-        writeStateLists(*parts_);
+        writeStateListsIfPossible(*parts_);
 }
 
 } // namespace Daxel

@@ -204,9 +204,7 @@ private:
 
     void remove(Tree& from, SyncObject const& deletion, Tree& to, std::wstring const& target)
     {
-        Deletion const outcome = ItemVersion::at(target).kind == kindOf(deletion)
-                                     ? pair_.doDelete(target, deletion.isFolder)
-                                     : Deletion::done;
+        Deletion const outcome = pair_.doDelete(target, deletion.isFolder);
         if (outcome != Deletion::done) {
             if (deletion.isFolder)
                 keptFolders_.push_back({&from, deletion, &to});
@@ -379,10 +377,9 @@ class RootWatch {
 public:
     explicit RootWatch(PairParts const& pair) : trees_(pair.trees())
     {
-        NotedRoots const noted = readNotedRoots(pair.stateFiles.roots());
         for (Tree const* const tree : trees_) {
             places_[tree->isEncrypted] = placeOf(*tree);
-            roots_[tree->isEncrypted] = identifyRoot(*tree, noted);
+            roots_[tree->isEncrypted] = identifyRoot(*tree, pair.roots);
         }
     }
 

@@ -93,7 +93,15 @@ bool Tree::isStuck(std::wstring const& key, SyncObject const& change) const
 
 void Tree::purgeSyncListByPrefix(std::wstring const& parentKey)
 {
-    std::erase_if(changes, [&](auto const& change) { return liesIn(parentKey, change.first); });
+    SYNCPAIR_DEBUG("purgeSyncListByPrefix() parentPath= %s", nativeFromWide(parentKey).c_str());
+    std::erase_if(changes, [&](auto const& change) {
+        std::wstring const& key = change.first;
+        SYNCPAIR_DEBUG("purgeSyncListByPrefix() checkpath = %s", nativeFromWide(key).c_str());
+        if (!liesIn(parentKey, key))
+            return false;
+        SYNCPAIR_DEBUG("purgeSyncListByPrefix() delete from syncList: %s", nativeFromWide(key).c_str());
+        return true;
+    });
 }
 
 bool Tree::records(std::wstring const& path, bool isFolder) const
@@ -129,6 +137,8 @@ void Tree::delState(std::wstring const& path, bool isFolder)
 {
     SYNCPAIR_DEBUG("delState() %s", nativeFromWide(path).c_str());
     auto const state = states.find(path);
+    if (state == states.end())
+        SYNCPAIR_DEBUG("delState() couldn't find 'path', extension check: %s", nativeFromWide(path).c_str());
     // An item of the other kind may have been recorded under the name by now.
     if (state != states.end() && state->second.isFolder() != isFolder)
         return;
@@ -146,6 +156,8 @@ void Tree::delState(std::wstring const& path, bool isFolder)
 
 void Tree::updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, bool isFolder)
 {
+    SYNCPAIR_DEBUG("updateStateListByParent() fromParent = %s", nativeFromWide(fromParent).c_str());
+    SYNCPAIR_DEBUG("updateStateListByParent() toParent = %s", nativeFromWide(toParent).c_str());
     std::vector<StateList::node_type> moved;
     auto const item = states.find(fromParent);
     // One of the other kind may have taken the name.
@@ -159,7 +171,9 @@ void Tree::updateStateListByParent(std::wstring const& fromParent, std::wstring 
     // In ascending order, so that each finds its place beside the one before.
     auto place = states.lower_bound(toParent);
     for (auto& item : moved) {
+        SYNCPAIR_DEBUG("updateStateListByParent() parent swap. 'tmp' = %s", nativeFromWide(item.key()).c_str());
         item.key().replace(0, fromParent.size(), toParent);
+        SYNCPAIR_DEBUG("updateStateListByParent() 'tmp' AFTER = %s", nativeFromWide(item.key()).c_str());
         place = states.insert(place, std::move(item));
         if (item) // an old entry has the name
             place->second = std::move(item.mapped());

@@ -60,6 +60,8 @@ struct Tree {
     RenameCandidates fileRenames;
     RenameCandidates folderRenames; // stays empty in the encrypted tree: no id would survive the renaming of a folder
 
+    // All but the content hashes is in tree.cpp.
+
     // Names.
     std::wstring pathFor(std::wstring_view key, bool isFolder) const;
     // Where an item of the other tree belongs in this one.
@@ -78,7 +80,7 @@ struct Tree {
     // deleted; the others wait for the next scan.
     bool isAsKnown(std::wstring const& path, ItemVersion const& now) const;
 
-    // Content hashes. That of a folder begins with "+"; a plain folder takes its own along when it is renamed.
+    // content_hashes.cpp. That of a folder begins with "+"; a plain folder takes its own along when it is renamed.
     std::wstring generateFileHash(std::wstring const& path) const;
     std::wstring generateFileHash(std::wstring const& path, ItemVersion const& now) const;
     bool setFolderRenameId(std::wstring const& folder) const;

@@ -1,6 +1,10 @@
 #include "synced_folders.h"
 
+#include "support/log.h"
 #include "support/md5_helper.h"
+
+#include <gmock/gmock.h>
+#include <log4cplus/loggingmacros.h>
 
 #include <cerrno>
 #include <dirent.h>
@@ -232,6 +236,38 @@ TEST_F(Renames, MayOnlyChangeTheCaseOfLetters)
     cycle();
     folderOfEitherCase.clear();
     expectBoth({{"LETTER", "text"}, {"docs/", ""}, {"docs/a", "text"}});
+}
+
+// People read there why a renamed folder was uploaded anew.
+TEST_F(Renames, AreExplainedInTheLog)
+{
+    savePlain("a", "one");
+    savePlain("docs/b", "two");
+    cycle();
+    Log::init(boost::filesystem::path(top.native()));
+    log4cplus::Logger::getRoot().setLogLevel(log4cplus::DEBUG_LOG_LEVEL);
+    fs::rename(inside / "docs", inside / "papers");
+    cycle();
+    handler->allowRename = [](auto const&, auto const&) { return false; };
+    fs::rename(inside / "papers", inside / "shared");
+    cycle();
+    EXPECT_FALSE(parts().renameHandler((outside / "a.daxel").wstring(), (outside / "shared").wstring()));
+    log4cplus::Logger::getRoot().removeAllAppenders();
+    log4cplus::Logger::getRoot().setLogLevel(log4cplus::OFF_LOG_LEVEL);
+
+    std::string const log = readFile(top / "syncpair.log"), in = inside.native(), out = outside.native();
+    for (std::string const& line : {
+             "moveFile() src = " + out + "/docs\n",
+             "moveFile() dest = " + out + "/papers\n",
+             std::string("moveFile() boofs::rename() succeeded\n"),
+             "updateStateListByParent() 'tmp' AFTER = " + in + "/papers/b\n",
+             std::string("purgeSyncListByPrefix() delete from syncList: /docs/\n"),
+             "purgeFileRenameListByPrefix() delete from rename list: " + in + "/docs/b\n",
+             in + "/papers counts as deleted, not renamed: the new place has other keys or is shared with others\n",
+             std::string("moveFile() rename() failed, resorting to manual             (copy/delete in dest).\n"),
+             std::string("moveFile() filesystem_error: "),
+         })
+        EXPECT_THAT(log, testing::HasSubstr(line));
 }
 
 // Disks behind a network remember their lists for a while, and one may be from the moment when an editor saved the

@@ -358,6 +358,62 @@ TEST_F(State, StaysWholeWhenItCantBeWritten)
     EXPECT_NE(readFile(parts().stateFiles.list(false).native()), before);
 }
 
+// Its folder lies on a disk that is plugged in later, and in the meantime that of the plain files is unplugged.
+TEST_F(State, IsKeptInMemoryUntilItCanBeWritten)
+{
+    savePlain("a", "text");
+    saveContainer("a", "text");
+    savePlain("b", "text");
+    fs::remove_all(state);
+    start();
+    EXPECT_TRUE(pair->isOk());
+    EXPECT_EQ(messages().count(L"STL exception, check logs"), 1u);
+    EXPECT_ANY_THROW(cycle());
+    fs::remove(inside / "a");
+    EXPECT_ANY_THROW(cycle());
+    EXPECT_EQ(encryptedTree(), (Tree{{"b", "text"}}));
+
+    fs::rename(inside, top / "unplugged");
+    fs::create_directory(inside);
+    cycle();
+    EXPECT_FALSE(pair->isOk());
+    EXPECT_EQ(encryptedTree(), (Tree{{"b", "text"}}));
+    fs::remove(inside);
+    fs::rename(top / "unplugged", inside);
+
+    start();
+    fs::create_directory(state);
+    cycle();
+    fs::remove(inside / "b");
+    start();
+    cycle();
+    EXPECT_TRUE(encryptedTree().empty());
+}
+
+// Between the two runs another one could write nowhere, and has deleted a file on both sides.
+TEST_F(State, OfTheLastRunButOneDeletesNothingThatIsBack)
+{
+    std::time_t const saved = now;
+    savePlain("back", "text");
+    savePlain("deleted", "text");
+    cycle();
+    fs::rename(state, top / "unplugged");
+    start();
+    fs::remove(inside / "back");
+    EXPECT_ANY_THROW(cycle());
+    EXPECT_EQ(container("back"), std::nullopt);
+    fs::rename(top / "unplugged", state);
+
+    savePlain("back", "text");
+    setTime(inside / "back", saved);
+    fs::remove(inside / "deleted");
+    start();
+    cycle();
+    EXPECT_EQ(plainTree(), (Tree{{"back", "text"}}));
+    EXPECT_EQ(encryptedTree(), plainTree());
+    EXPECT_FALSE(fs::exists(inside / ".rid"));
+}
+
 constexpr struct {
     char const* what;
     char const *source, *dest, *temp = nullptr; // below the test's folder; null: never set

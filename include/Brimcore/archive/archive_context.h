@@ -36,8 +36,8 @@ enum ZU_PROGRESS : unsigned int {
     ZU_PROGRESS_SOURCE_FAILED = 26, // a result: where the data of an item should have come from
     ZU_PROGRESS_COPY_STORED = 27,
     ZU_PROGRESS_NAME_CHANGED = 28,
-    ZU_PROGRESS_SIGN_DIRECTORY = 29,
-    ZU_PROGRESS_NOT_SIGNED = 30, // a result: why a signature that was asked for is missing
+    ZU_PROGRESS_SIGN_DIRECTORY = 29, // ends with the ZuStatus for which the archive's own signature is missing, or 0
+    ZU_PROGRESS_NOT_SIGNED = 30,     // a result: the ZuStatus for which an item's signature is missing
     ZU_PROGRESS_NOT_REMOVED = 31,
     ZU_PROGRESS_LINK_MISSING = 39,
     ZU_PROGRESS_SEARCH = 40,

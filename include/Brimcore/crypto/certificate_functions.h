@@ -26,8 +26,9 @@ BRIMCORE_FUNCTION ZuPtr<ZuCertificateStore> zuCreateCertificateStore(ZuSession* 
 BRIMCORE_FUNCTION ZuPtr<ZuCertificateStore> zuCreateCertificateMemStore(ZuSession* session, ZuCertificateStore* store,
                                                                         unsigned int flags);
 
-// Everything in a file or block of certificates and identities; empty when nothing in it is recognised. Private keys
-// come from the certificate's data only.
+// Everything in a file or block of certificates and identities; empty when nothing in it is recognised. A private key
+// has to stand beside its certificate, in the same PEM or PKCS #12 data: one in keyFile or keyData is ignored. Without
+// it nothing is signed, as ZU_PROGRESS_NOT_SIGNED and ZU_PROGRESS_SIGN_DIRECTORY tell.
 BRIMCORE_FUNCTION ZuPtr<ZuCertificateStore>
 zuCreateCertificateFromFile(ZuSession* session, wchar_t const* certificateFile, wchar_t const* keyFile);
 BRIMCORE_FUNCTION ZuPtr<ZuCertificateStore> zuCreateCertificate(ZuSession* session, unsigned char const* data,

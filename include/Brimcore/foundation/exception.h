@@ -112,6 +112,7 @@ inline constexpr unsigned int notSigned = 1120;
 // What the system's error numbers mean to the toolkit.
 BRIMCORE_API unsigned int statusOfSystemError(int error);
 
+// No std::exception: catch it by itself.
 class BRIMCORE_API ZuException {
 public:
     // A text that finds no memory is left out: the status must get through.
@@ -124,6 +125,7 @@ public:
     // Null when none was given.
     wchar_t const* getText() const { return hasText_ ? text_.str() : nullptr; }
 
+    // For hosts that throw it themselves: the toolkit leaves the position empty.
     void setSource(char const* file, long line) noexcept;
     wchar_t const* getSourceFile() const { return sourceFile_.str(); }
     long getSourceLine() const { return sourceLine_; }

@@ -24,7 +24,8 @@ inline constexpr unsigned short blankSignature = 0x80;
 
 class BRIMCORE_API ZuSignatureList {
 public:
-    // Answers the number of entries. A certificate stands once for each digest.
+    // Answers the number of entries. A certificate stands once for each digest. There are no data to give:
+    // pass null and 0.
     virtual unsigned int addSignature(ZuCertificate* certificate, unsigned short hashAlgorithm,
                                       unsigned char const* data, unsigned int size) = 0;
     virtual unsigned int getSignatureCount() = 0;
