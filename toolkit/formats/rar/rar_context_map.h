@@ -5,6 +5,7 @@
 
 #include <Brimcore/archive/archive_context.h>
 #include <Brimcore/archive/items/archive_item.h>
+#include <Brimcore/foundation/buffer.h>
 
 #include <mutex>
 #include <vector>
@@ -24,6 +25,8 @@ public:
     ZuPtr<RarExtractArchive> const reader;
     // None while headers are read.
     ZuPtr<ZuArchiveItem> item;
+    // For the next time that the library asks, when it was known before.
+    SimpleSecureBuffer password;
     // Why the callback couldn't answer.
     unsigned int status = 0;
     // The volume last asked for, and how often the listener was.

@@ -145,7 +145,19 @@ ZuPtr<BaseArchiveItem> RarExtractArchive::readEntry()
     if (headersRead_ > 0)
         skipEntry();
     std::array<char, 8> comment{};
-    return readHeader(comment) ? RarArchiveItem::create(header_, headersRead_ - 1) : nullptr;
+    return readHeader(comment) ? newItem() : nullptr;
+}
+
+ZuPtr<RarArchiveItem> RarExtractArchive::newItem()
+{
+    ZuPtr<RarArchiveItem> const item = RarArchiveItem::create(header_, headersRead_ - 1);
+    if (header_.RedirType != Rar::hardLink && header_.RedirType != Rar::reference)
+        return item;
+    ZuArchiveItem* const file = rootFolder_->findItem(linkName_.data(), ZuItemFlag::file);
+    // Where the other file was replaced later, the data of the reference are gone.
+    if (file && (header_.RedirType == Rar::hardLink || file->getSize() == item->getSize()))
+        item->setStreamPosition(file->getStreamOffset(0), 0, 0);
+    return item;
 }
 
 void RarExtractArchive::openArchive(Rar::OpenMode mode, std::span<char> comment)
@@ -163,6 +175,8 @@ void RarExtractArchive::openArchive(Rar::OpenMode mode, std::span<char> comment)
     if (request.OpenResult != Rar::success || !handle_)
         fail(request.OpenResult, archivePath_);
     areHeadersEncrypted_ = request.Flags & Rar::encryptedHeaders;
+    isSolid_ = request.Flags & Rar::solid;
+    hasPassword_ = false;
     library_.setCallback(handle_.get(), MyRarCallback, operation_->id);
     if (mode == Rar::extract && temporaryFolder_.empty())
         g_pFileSystem->createTempFolder(temporaryFolder_, archiveOptions_->getTempPath());
@@ -185,6 +199,9 @@ bool RarExtractArchive::readPartHeader(std::span<char> comment)
     header_ = {};
     header_.CmtBuf = comment.data();
     header_.CmtBufSize = comment.size();
+    linkName_.front() = 0;
+    header_.RedirName = linkName_.data();
+    header_.RedirNameSize = linkName_.size();
     operation_->item = nullptr;
     operation_->status = 0;
     int code = library_.readHeader(handle_.get(), &header_);
@@ -202,9 +219,17 @@ bool RarExtractArchive::readPartHeader(std::span<char> comment)
     fail(code, archivePath_);
 }
 
+int RarExtractArchive::processEntry(Rar::Operation operation, char* target)
+{
+    int const code = library_.processFile(handle_.get(), operation, nullptr, target);
+    if (code == Rar::openFailed || code == Rar::missingPassword)
+        lastFailure_ = code;
+    return code;
+}
+
 void RarExtractArchive::skipEntry()
 {
-    int const code = library_.processFile(handle_.get(), Rar::skipFile, nullptr, nullptr);
+    int const code = processEntry(Rar::skipFile, nullptr);
     if (code != Rar::success)
         fail(code, archivePath_);
 }
