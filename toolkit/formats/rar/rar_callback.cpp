@@ -158,6 +158,7 @@ int volumeOpened(RarContext& context, char const* path)
     if (context.attempts != 0)
         context.reader->answers.volumes.insert_or_assign(std::string(nameOf(path)), path);
     context.volume = context.attempts = 0;
+    context.openVolume = path;
     return goOn;
 }
 

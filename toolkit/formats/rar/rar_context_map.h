@@ -8,6 +8,7 @@
 #include <Brimcore/foundation/buffer.h>
 
 #include <mutex>
+#include <string>
 #include <vector>
 
 class RarExtractArchive;
@@ -32,6 +33,8 @@ public:
     // The volume last asked for, and how often the listener was.
     unsigned int volume = 0;
     unsigned int attempts = 0;
+    // The path of the one that was opened last; empty in the first.
+    std::string openVolume;
     // The library asks once more when it got no password in the wide form.
     bool isRefused = false;
 };

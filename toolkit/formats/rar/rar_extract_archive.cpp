@@ -1,6 +1,7 @@
 #include "formats/rar/rar_extract_archive.h"
 
 #include "formats/rar/rar_callback.h"
+#include "formats/rar/rar_volume_end.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
@@ -177,6 +178,7 @@ void RarExtractArchive::openArchive(Rar::OpenMode mode, std::span<char> comment)
     areHeadersEncrypted_ = request.Flags & Rar::encryptedHeaders;
     isSolid_ = request.Flags & Rar::solid;
     hasPassword_ = false;
+    operation_->openVolume.clear();
     library_.setCallback(handle_.get(), MyRarCallback, operation_->id);
     if (mode == Rar::extract && temporaryFolder_.empty())
         g_pFileSystem->createTempFolder(temporaryFolder_, archiveOptions_->getTempPath());
@@ -211,12 +213,25 @@ bool RarExtractArchive::readPartHeader(std::span<char> comment)
     }
     if (lastFailure_ != 0)
         code = lastFailure_;
+    if (code == Rar::endOfArchive || code == Rar::badData)
+        requireWholeVolume();
     if (code == Rar::endOfArchive)
         return false;
     // Without the right password, encrypted headers can't be told from damaged ones.
     if (code == Rar::badData && headersRead_ == 0 && areHeadersEncrypted_)
         code = Rar::wrongPassword;
     fail(code, archivePath_);
+}
+
+void RarExtractArchive::requireWholeVolume()
+{
+    std::string const& later = operation_->openVolume;
+    ZuString const path = later.empty() ? archivePath_ : ZuString(wideFromNative(later).c_str());
+    unsigned int status = 0;
+    ZuPtr<FileStream> const volume =
+        FileStream::create(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting, &status, nullptr, 0);
+    if (volume)
+        requireWholeRarVolume(volume);
 }
 
 int RarExtractArchive::processEntry(Rar::Operation operation, char* target)

@@ -65,6 +65,7 @@ private:
     bool readHeader(std::span<char> comment = {});
     // Where an entry is skipped, or fails, its parts in further volumes come with headers of their own.
     bool readPartHeader(std::span<char> comment);
+    void requireWholeVolume();
     // Answers the library's code.
     int processEntry(Rar::Operation operation, char* target);
     void skipEntry();
