@@ -31,6 +31,9 @@ TEST_F(RarVolumeEnd, IsMissedWhereverTheVolumeWasCut)
     EXPECT_EQ(statusOfVolume(std::string(packed) + std::string(lastBlock) + "signed by somebody"), 0);
     for (std::size_t length = 8; length <= packed.size(); ++length)
         EXPECT_EQ(statusOfVolume(std::string(packed.substr(0, length))), ZuStatus::missingData) << length;
+    // A size that leads back to the block itself.
+    std::string const endless = "Rar!\x1A\x07\x01\0crc_\xF2"s + std::string(8, '\xFF') + "\1\2\0"s;
+    EXPECT_EQ(statusOfVolume(endless), ZuStatus::missingData);
 }
 
 TEST_F(RarVolumeEnd, IsLessSureInOldArchives)

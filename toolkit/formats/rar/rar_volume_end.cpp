@@ -2,6 +2,8 @@
 
 #include "foundation/values/record_fields.h"
 
+#include <algorithm>
+#include <array>
 #include <string_view>
 
 namespace {
@@ -32,7 +34,8 @@ Block readBlock(FieldReader fields)
     enum Flag : unsigned int { hasExtraFields = 1, hasData = 2 };
 
     fields.take<std::uint32_t>();
-    unsigned long long const size = takeNumber(fields);
+    // Whatever a damaged one says, the next block stands behind it.
+    unsigned long long const size = std::min(takeNumber(fields), ~0ULL >> 1);
     std::size_t const start = fields.used();
     unsigned long long const type = takeNumber(fields), flags = takeNumber(fields);
     if (flags & hasExtraFields)
