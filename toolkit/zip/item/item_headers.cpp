@@ -1,3 +1,4 @@
+#include "codecs/codec_table.h"
 #include "foundation/values/byte_order.h"
 #include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
@@ -360,12 +361,10 @@ void ZipArchiveItem::setVersion(unsigned short minimum)
         setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
         atLeast(true, 20);
     }
-    atLeast(method_ == ZU_METHOD_DEFLATE, 20);
-    atLeast(method_ == ZU_METHOD_DEFLATE64, 21);
-    atLeast(method_ == ZU_METHOD_KVD_IMPLODE, 25);
+    Codec const& codec = codecOf(static_cast<ZU_COMPRESS_METHOD>(method_));
+    // Other methods only come from other archives, with their versions.
+    atLeast(codec.capabilities != 0, codec.version);
     atLeast(method_ == 11, 50);
-    atLeast(method_ == ZU_METHOD_BZIP2, 46);
-    atLeast(method_ == ZU_METHOD_LZMA || method_ == ZU_METHOD_PPMD, 63);
     atLeast(isStrongEncrypted(), 50);
     atLeast(isStrongEncrypted() && minimum == 10, versionNeeded_);
     atLeast(isWeaklyEncrypted(), 20);
