@@ -4,7 +4,6 @@
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/comment_text.h"
 
-#include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/foundation/text_conversion.h>
 #include <Brimcore/zip/extra_field.h>
 
@@ -347,7 +346,6 @@ unsigned char* ZipArchiveItem::writeCentralHeader(unsigned char* to, HeaderInfo 
 
 void ZipArchiveItem::setVersion(unsigned short minimum)
 {
-    constexpr unsigned short versionOfWriter = 65;
     constexpr unsigned int volumeLabel = 0x08;
 
     unsigned int version = std::max<unsigned int>(minimum, 10);
@@ -372,5 +370,5 @@ void ZipArchiveItem::setVersion(unsigned short minimum)
     atLeast(size_ >= limit32 || compressSize_ >= limit32, 45);
     atLeast(flags_ & ZipItemFlag::alternateStream, 64);
     versionNeeded_ = version;
-    versionMadeBy_ = versionOfWriter;
+    versionMadeBy_ = newestZipVersion;
 }

@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr unsigned int newestVersion = 65;
 constexpr unsigned long long unknownSize = ~0ULL;
 
 ZipArchiveItem& zipItem(ZuArchiveItem* item)
@@ -58,7 +57,7 @@ ZuPtr<ZuStream> ZipExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
         return {};
     ZipArchiveItem& item = zipItem(entry);
     unsigned int const version = item.getVersionToExtract() & 0xFF;
-    if (!(flags & raw) && version > newestVersion) {
+    if (!(flags & raw) && version > newestZipVersion) {
         own->notifyProgressResult(this, entry, ZU_PROGRESS_VERSION_NEEDED, nullptr, version);
         return {};
     }
