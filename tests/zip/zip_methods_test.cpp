@@ -3,6 +3,7 @@
 #include "codecs/classic_imploder.h"
 #include "codecs/shrink_encoder.h"
 #include "codecs/zip_file.h"
+#include "helpers/stream_helpers.h"
 #include "zip/zip_fixture.h"
 
 namespace {
@@ -125,5 +126,21 @@ TEST_F(ZipMethods, PackedByOldArchiversOpenHere)
         }
         writeFile(archive, imploded.whole());
         EXPECT_EQ(difference(readAll(newContext()), shortFiles), "") << flags;
+    }
+}
+
+// Else an archive whose directory can't be read would pass for an empty one.
+TEST_F(ZipMethods, ThatMayNotCompressADirectoryAreRefused)
+{
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    interfaceOf<ZuArchiveOptionsCD>(&*options)->setCompressMethodID(ZU_METHOD_DEFLATE, 5, 0);
+    write(&*options, {{"a", "1"}}, itemOptions());
+    std::string bytes = readFile(archive);
+    std::size_t const methodInEndRecord = bytes.find("PK\6\6") + 56;
+    ASSERT_EQ(bytes.at(methodInEndRecord), ZU_METHOD_DEFLATE);
+    for (int const method : {1, 2, 6, 14, 16, 97, 98}) {
+        bytes[methodInEndRecord] = static_cast<char>(method);
+        writeFile(archive, bytes);
+        EXPECT_EQ(statusOf([&] { readAll(newContext()); }), ZuStatus::unknownMethod) << method;
     }
 }

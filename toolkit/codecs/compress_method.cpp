@@ -1,47 +1,12 @@
+#include "codecs/codec_table.h"
 #include "foundation/values/byte_order.h"
 
-#include <Brimcore/codecs/compress_method.h>
-
 #include <algorithm>
-#include <array>
 
 namespace {
 
 constexpr unsigned char ppmdOption = 0x80;
 constexpr unsigned int savedSize = 6;
-
-struct Method {
-    ZU_COMPRESS_METHOD id;
-    wchar_t const* name;
-    unsigned short version;
-    unsigned int capabilities;
-};
-
-constexpr Method methods[] = {
-    {ZU_METHOD_STORE, L"Store", 10, 0},
-    {ZU_METHOD_SHRINK, L"Shrunk", 0, 0},
-    {static_cast<ZU_COMPRESS_METHOD>(2), L"Reduce", 0, 0},
-    {static_cast<ZU_COMPRESS_METHOD>(3), L"Reduce", 0, 0},
-    {static_cast<ZU_COMPRESS_METHOD>(4), L"Reduce", 0, 0},
-    {static_cast<ZU_COMPRESS_METHOD>(5), L"Reduce", 0, 0},
-    {ZU_METHOD_IMPLODE, L"Implode", 10, 2},
-    {static_cast<ZU_COMPRESS_METHOD>(7), L"Tokenize", 0, 0},
-    {ZU_METHOD_DEFLATE, L"Deflate", 20, 15},
-    {ZU_METHOD_DEFLATE64, L"Deflate64", 21, 15},
-    {ZU_METHOD_KVD_IMPLODE, L"KVD Implode", 25, 15},
-    {ZU_METHOD_BZIP2, L"BZip2", 46, 15},
-    {ZU_METHOD_LZMA, L"LZMA", 63, 3},
-    {ZU_METHOD_CMPSC, L"IBMCMPSC", 64, 0},
-    {ZU_METHOD_WAVPACK, L"WavPack", 63, 0},
-    {ZU_METHOD_PPMD, L"PPMd", 63, 3},
-};
-
-Method const& find(ZU_COMPRESS_METHOD id)
-{
-    static constexpr Method unknown = {ZU_METHOD_END, L"Unknown", 0, 0};
-    auto const found = std::ranges::find(methods, id, &Method::id);
-    return found == std::end(methods) ? unknown : *found;
-}
 
 // The dictionary in KiB; 4 is the default.
 unsigned char dictionary(unsigned short bytes)
@@ -115,17 +80,17 @@ void ZuCompressMethod::setMethod(ZU_COMPRESS_METHOD method, unsigned short level
 
 wchar_t const* ZuCompressMethod::getName(ZU_COMPRESS_METHOD method)
 {
-    return find(method).name;
+    return codecOf(method).name;
 }
 
 unsigned short ZuCompressMethod::getVersion(ZU_COMPRESS_METHOD method)
 {
-    return find(method).version;
+    return codecOf(method).version;
 }
 
 unsigned int ZuCompressMethod::getCapabilities(ZU_COMPRESS_METHOD method)
 {
-    return find(method).capabilities;
+    return codecOf(method).capabilities;
 }
 
 unsigned int ZuCompressMethod::sizeMax(unsigned int) const

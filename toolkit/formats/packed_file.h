@@ -34,5 +34,5 @@ public:
     void setSize(unsigned long long size) override;
 
 private:
-    unsigned int usageMask_ = 0x001E004B;
+    unsigned int usageMask_ = BaseArchiveItem::getUsageMask() & ~ZuStatField::size;
 };

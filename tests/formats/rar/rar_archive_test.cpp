@@ -79,6 +79,36 @@ TEST_F(RarFiles, ExtractWholeWithoutWhatFails)
     EXPECT_EQ(log->failures, expected);
 }
 
+// The library would look for the other name in the folder where the process works.
+TEST_F(RarFiles, GiveLinksTheDataOfTheArchivesOwnFile)
+{
+    writeFile(folder / "private", "secret");
+    std::string const secret = (folder / "private").native();
+    write("a.rar", "sub/a|||first\nhard|hard||sub/a\ncopy|reference||hard\nb|||second\nold|outdated||b\nstolen|hard||" +
+                       secret + "\npointer|link||" + secret + "\nearly|hard||late\nlate|||third\n");
+    Files const whole{{"sub/a", "first"}, {"hard", "first"}, {"copy", "first"}, {"b", "second"}, {"late", "third"}};
+    std::map<std::string, unsigned int> const expected{{"old", ZuStatus::notImplemented},
+                                                       {"stolen", ZuStatus::notImplemented},
+                                                       {"pointer", ZuStatus::notImplemented},
+                                                       {"early", ZuStatus::notImplemented}};
+    for (unsigned int const flags : {0U, ZuArchiveOption::sequential}) {
+        EXPECT_EQ(extract("a.rar", ZU_ARCHIVE_DETECT, flags), whole) << flags;
+        EXPECT_EQ(log->failures, expected) << flags;
+    }
+    ZuPtr<ZuExtractArchiveFile> const archive = open("a.rar");
+    EXPECT_EQ(readItem(archive, L"copy"), "first");
+    EXPECT_EQ(statusOf([&] { readItem(archive, L"stolen"); }), ZuStatus::notImplemented);
+    // Also without the entry that has the data.
+    archive->extractFilePattern(newContext(), L"hard", wide(folder / "target").c_str(), nullptr, nullptr, nullptr, 0);
+    EXPECT_EQ(readFile(folder / "target/hard"), "first");
+}
+
+TEST_F(RarFiles, MayHaveNoDate)
+{
+    write("a.rar", "a|undated||first\n");
+    EXPECT_EQ(open("a.rar")->findItem(L"a", ZuItemFlag::file)->getDate(ZU_DATE_MODIFY), ZuDate());
+}
+
 TEST_F(RarFiles, AreCopiedIntoOtherArchives)
 {
     write("a.rar", "sub/a|||first\nz|||last\n");
@@ -147,12 +177,62 @@ TEST_F(RarFiles, AskForThePasswordOfAnEntry)
     EXPECT_EQ(statusOf([&] { read(newContext({})); }), ZuStatus::noPasswordGiven);
     EXPECT_EQ(statusOf([&] { read(zuCreateArchiveContext(session)); }), ZuStatus::noPasswordListener);
     EXPECT_EQ(read(newContext({"right"})), "second");
-    // Once a password is refused, the library reads nothing more: the rest must not be missing without a word.
-    EXPECT_EQ(statusOf([&] {
-                  archive->extractFilePattern(newContext({}), L"*", wide(folder / "target").c_str(), nullptr, nullptr,
-                                              nullptr, 0);
-              }),
-              ZuStatus::passwordNeeded);
+}
+
+// Each entry may have a password of its own.
+class PasswordsByName : public ZuCounted<ZuPasswordListener> {
+public:
+    explicit PasswordsByName(std::map<std::string, std::string> passwords) : passwords_(std::move(passwords)) {}
+
+    std::string asked;
+
+    void* getInterface(unsigned int) override { return nullptr; }
+    unsigned int onNeedPassword(ZuArchiveRootFolder*, ZuStat const& stat, unsigned int, unsigned int, unsigned int,
+                                ZuBuffer& password, ZuPtr<ZuCertificateStore>*) override
+    {
+        std::string const name = nativeFromWide(stat.getName().view());
+        asked += name;
+        auto const known = passwords_.find(name);
+        if (known == passwords_.end())
+            return none;
+        password.assign(known->second.data(), known->second.size());
+        return given;
+    }
+
+private:
+    std::map<std::string, std::string> passwords_;
+};
+
+TEST_F(RarFiles, GoOnBehindAnEntryWithoutItsPassword)
+{
+    write("a.rar", "a||one|1\nb||one|2\nc|||3\nd||two|4\ne||three|5\nf||one|6\ng|||7\n");
+    ZuPtr<PasswordsByName> const passwords =
+        makeObject<PasswordsByName>(std::map<std::string, std::string>{{"a", "one"}, {"d", "two"}, {"f", "one"}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    context->setPasswordListener(passwords);
+    open("a.rar")->extractFilePattern(context, L"*", wide(folder / "target").c_str(), nullptr, nullptr, nullptr, 0);
+    std::string found;
+    for (char const* const name : {"a", "b", "c", "d", "f", "g"})
+        found += readFile(folder / "target" / name);
+    EXPECT_EQ(found, "123467");
+    EXPECT_FALSE(std::filesystem::exists(folder / "target/e"));
+    EXPECT_EQ(passwords->asked, "adef") << "a password is good for the next entry, too";
+}
+
+// There the library can't reach the rest, which must not be missing without a word.
+TEST_F(RarFiles, EndAtAMissingPasswordWhenTheyAreSolid)
+{
+    write("a.rar", "solid\na||right|first\nb||right|second\n");
+    ZuPtr<ZuExtractArchiveFile> const archive = open("a.rar");
+    auto const extractAll = [&](std::vector<std::string> passwords) {
+        return statusOf([&] {
+            archive->extractFilePattern(newContext(std::move(passwords)), L"*", wide(folder / "target").c_str(),
+                                        nullptr, nullptr, nullptr, 0);
+        });
+    };
+    EXPECT_EQ(extractAll({}), ZuStatus::passwordNeeded);
+    EXPECT_EQ(extractAll({"right"}), 0);
+    EXPECT_EQ(readFile(folder / "target/b"), "second");
 }
 
 class RarVolumes : public RarFiles {

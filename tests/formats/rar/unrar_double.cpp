@@ -2,13 +2,16 @@
 // of text behind the signature:
 //
 //   comment=text           of the archive
+//   solid                  each entry needs those in front of it
 //   headers=password       they are encrypted
 //   damaged                so that no header can be read
 //   next=file              the volume behind this one
 //   name|kind|password|data
 //
-// A kind is a folder, a link or lost (a link of which nothing is left), windows and winfolder (made there), from and to
-// (the entry began in the volume before, or goes on in the next), or the number with which its extraction fails.
+// A kind is a folder, lost (its extraction leaves nothing), undated, windows and winfolder (made there), from and to
+// (the entry began in the volume before, or goes on in the next), or the number with which its extraction fails. Links
+// have a path for their data: link is a symbolic one, hard means the same file, reference an equal one, and outdated a
+// reference to a file that has been replaced since.
 
 #include "formats/rar/unrar_library.h"
 
@@ -17,6 +20,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <string>
@@ -28,6 +32,14 @@ constexpr int goOn = 0;
 
 struct Entry {
     std::string name, kind, password, data;
+
+    unsigned int redirection() const
+    {
+        return kind == "link"                              ? +Rar::symbolicLink
+               : kind == "hard"                            ? +Rar::hardLink
+               : kind == "reference" || kind == "outdated" ? +Rar::reference
+                                                           : 0;
+    }
 };
 
 std::string utf8(wchar_t const* text)
@@ -48,6 +60,9 @@ void put(auto& field, std::string const& text)
 
 struct Archive {
     std::string path, comment, headerPassword, nextVolume;
+    // That of the last entry: it is tried for the next one, too.
+    std::string password;
+    bool isSolid = false;
     std::vector<Entry> entries;
     std::size_t next = 0;
     bool lists = false;
@@ -62,7 +77,8 @@ struct Archive {
         std::string line;
         if (!in)
             return Rar::openFailed;
-        if (!std::getline(in, line) || line != "Rar!\x1A")
+        // Behind the whole signature, blocks may lie between the lines.
+        if (!std::getline(in, line) || (line != "Rar!\x1A" && !line.starts_with("Rar!\x1A\x07\x01")))
             return Rar::badArchive;
         path = file;
         nextVolume.clear();
@@ -75,6 +91,8 @@ struct Archive {
                 comment = line.substr(8);
             else if (line.starts_with("headers="))
                 headerPassword = line.substr(8);
+            else if (line == "solid")
+                isSolid = true;
             else if (line == "damaged")
                 closedBy = Rar::badData;
             else if (line.starts_with("next="))
@@ -91,20 +109,25 @@ struct Archive {
         return callback ? callback(message, context, reinterpret_cast<long>(buffer), argument) : -1;
     }
 
-    int unlock(std::string const& password)
+    int unlock(std::string const& wanted)
     {
-        std::array<wchar_t, 512> wide{};
-        std::array<char, 512> narrow{};
-        int answer = ask(Rar::needWidePassword, wide.data(), wide.size());
-        if (answer == goOn && wide.front() == 0)
-            answer = ask(Rar::needPassword, narrow.data(), narrow.size());
-        std::string const given = wide.front() ? utf8(wide.data()) : narrow.data();
-        if (answer == goOn && given == password)
+        if (password.empty()) {
+            std::array<wchar_t, 512> wide{};
+            std::array<char, 512> narrow{};
+            int answer = ask(Rar::needWidePassword, wide.data(), wide.size());
+            if (answer == goOn && wide.front() == 0)
+                answer = ask(Rar::needPassword, narrow.data(), narrow.size());
+            password = wide.front() ? utf8(wide.data()) : narrow.data();
+            if (answer != goOn || password.empty()) {
+                // It then stands amid the entry, and what it finds there is mostly no header.
+                closedBy = headerPassword.empty() ? Rar::endOfArchive : Rar::badData;
+                return Rar::missingPassword;
+            }
+        }
+        if (password == wanted)
             return Rar::success;
-        if (answer == goOn && !given.empty())
-            return Rar::wrongPassword;
-        closedBy = Rar::badData;
-        return Rar::missingPassword;
+        password.clear();
+        return Rar::wrongPassword;
     }
 
     int openNext()
@@ -155,13 +178,35 @@ struct Archive {
         header.Flags = (entry.kind == "from" ? Rar::continuation : 0U) | (entry.kind == "to" ? Rar::continued : 0U) |
                        (entry.password.empty() ? 0U : Rar::encrypted);
         header.PackSize = header.UnpSize = entry.data.size();
+        if ((header.RedirType = entry.redirection())) {
+            header.PackSize = 0;
+            header.UnpSize = sizeOf(entry.data) + (entry.kind == "outdated");
+            std::copy_n(entry.data.c_str(), std::min<std::size_t>(entry.data.size() + 1, header.RedirNameSize),
+                        header.RedirName);
+        }
         bool const isFolder = entry.kind.ends_with("folder");
         header.HostOS = entry.kind.starts_with("win") ? 2 : 3;
         header.FileAttr = header.HostOS == 2 ? (isFolder ? 0x10 : 0x20) : isFolder ? S_IFDIR | 0755 : S_IFREG | 0640;
-        header.FileTime = (44 << 9 | 2 << 5 | 29) << 16 | 12 << 11;
+        putDate(header, entry.kind != "undated");
         header.FileCRC = 0x12345678;
         header.Method = '3';
         return Rar::success;
+    }
+
+    std::size_t sizeOf(std::string const& name) const
+    {
+        auto const file = std::ranges::find(entries, name, &Entry::name);
+        return file == entries.end() ? 0 : file->data.size();
+    }
+
+    static void putDate(RARHeaderDataEx& header, bool isKnown)
+    {
+        constexpr std::uint32_t dosDate = (44 << 9 | 2 << 5 | 29) << 16 | 12 << 11;
+        constexpr std::uint64_t fileTime = (1'709'208'000 + 11'644'473'600) * 10'000'000;
+
+        header.FileTime = isKnown ? dosDate : 0x9AF5'BC50;
+        header.MtimeLow = isKnown ? static_cast<std::uint32_t>(fileTime) : 0;
+        header.MtimeHigh = isKnown ? fileTime >> 32 : 0;
     }
 
     // All of the entry that was read last.
@@ -187,6 +232,9 @@ struct Archive {
             return code;
         if (entry.kind == "link")
             return ::symlink(entry.data.c_str(), file) == 0 ? Rar::success : Rar::createFailed;
+        // Whatever has that path, seen from the folder in which the process happens to work.
+        if (entry.redirection() != 0)
+            return std::filesystem::copy_file(entry.data, file) ? Rar::success : Rar::createFailed;
         std::string data;
         if (int const code = gather(data))
             return code;
@@ -202,7 +250,8 @@ __attribute__((visibility("default"))) void* RAROpenArchiveEx(RAROpenArchiveData
 {
     auto* const archive = new Archive;
     request->OpenResult = archive->load(request->ArcName);
-    request->Flags = archive->headerPassword.empty() ? 0 : +Rar::encryptedHeaders;
+    request->Flags =
+        (archive->headerPassword.empty() ? 0U : Rar::encryptedHeaders) | (archive->isSolid ? Rar::solid : 0U);
     archive->lists = request->OpenMode == Rar::list;
     if (request->OpenResult != Rar::success) {
         delete archive;
@@ -223,7 +272,12 @@ __attribute__((visibility("default"))) int RARProcessFile(void* handle, int oper
     auto& archive = *static_cast<Archive*>(handle);
     if (operation != Rar::skipFile)
         return archive.extract(file);
-    return archive.entries[archive.next - 1].kind == "to" ? archive.openNext() : +Rar::success;
+    Entry const& entry = archive.entries[archive.next - 1];
+    if (archive.isSolid && !archive.lists && !entry.password.empty()) {
+        if (int const code = archive.unlock(entry.password))
+            return code;
+    }
+    return entry.kind == "to" ? archive.openNext() : +Rar::success;
 }
 
 __attribute__((visibility("default"))) void RARSetCallback(void* handle, Rar::Callback* callback, long context)

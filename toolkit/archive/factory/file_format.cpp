@@ -190,7 +190,6 @@ void FileFormat::readHeader()
 
 ZU_ARCHIVE_TYPE FileFormat::checkZip(bool details)
 {
-    constexpr unsigned int newestVersion = 65;
     ZipCentralDirEnd end;
     auto const hasEnd = [&](bool load) {
         return guarded([&] { return end.read(stream_, load) ? ZU_ARCHIVE_ZIP : ZU_ARCHIVE_DETECT; }) == ZU_ARCHIVE_ZIP;
@@ -201,7 +200,7 @@ ZU_ARCHIVE_TYPE FileFormat::checkZip(bool details)
         if (details) {
             unsigned int const version = end.getVersionToExtract();
             archiveInfo = version;
-            if ((version & 0xFF) > newestVersion)
+            if ((version & 0xFF) > newestZipVersion)
                 archiveInfo |= ZuZipInfo::tooNew;
             if (end.getSegment() != 0)
                 archiveInfo |= ZuZipInfo::segmented;

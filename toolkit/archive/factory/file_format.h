@@ -8,6 +8,7 @@ class FileFormat {
 public:
     // With details a ZIP archive's version and encryption are read, too.
     ZU_ARCHIVE_TYPE getFormat(bool details, wchar_t const* path, unsigned int length, ZuStream* stream);
+    // The first takes a whole path, the other only what stands behind its dot.
     static ZU_ARCHIVE_TYPE getFormatByExtension(wchar_t const* path, unsigned int length);
     static ZU_ARCHIVE_TYPE getFormatByExtend(wchar_t const* extension);
 

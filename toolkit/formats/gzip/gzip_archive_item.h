@@ -61,5 +61,5 @@ private:
     unsigned char system_ = 0;
     unsigned char extraFlags_ = 0;
     ZuBuffer extraField_;
-    unsigned int usageMask_ = 0x001E006B;
+    unsigned int usageMask_ = BaseArchiveItem::getUsageMask();
 };

@@ -21,6 +21,14 @@ unsigned int modeOfDos(unsigned int attributes)
     return attributes & ZuAttribute::folder ? 0777 : 0666;
 }
 
+// An entry may have no date. Where that means DOS fields of 0, the library takes them for 30 November 1979.
+ZuDate modifyDateIn(RARHeaderDataEx const& header)
+{
+    constexpr std::uint32_t noDosDate = 0xFF7E'0000;
+
+    return header.FileTime == noDosDate ? ZuDate() : ZuDate(_FILETIME{header.MtimeLow, header.MtimeHigh});
+}
+
 // The library ends its texts with 0, but may have had to cut them.
 template <class Text>
 auto textIn(Text const& field)
@@ -41,7 +49,7 @@ ZuPtr<RarArchiveItem> RarArchiveItem::create(RARHeaderDataEx const& header, unsi
     item->method_ = header.Method;
     item->compressSize_ = sizeOf(header.PackSize, header.PackSizeHigh);
     item->size_ = sizeOf(header.UnpSize, header.UnpSizeHigh);
-    item->modifyDate_ = ZuDate(header.FileTime >> 16, header.FileTime & 0xFFFF);
+    item->modifyDate_ = modifyDateIn(header);
     item->setStreamPosition(index, 0, 0);
     if (header.Flags & Rar::encrypted)
         item->flags_ |= ZuItemFlag::encrypted;

@@ -17,6 +17,8 @@ namespace {
 constexpr int goOn = 0, giveUp = -1;
 // The library's room for a path, with its 0.
 constexpr std::size_t pathSize = 2048;
+// And for a password.
+constexpr std::size_t passwordSize = 512;
 
 std::string_view nameOf(std::string_view path)
 {
@@ -26,9 +28,10 @@ std::string_view nameOf(std::string_view path)
 // What the listener answers for the entry under way or, while headers are read, for the archive.
 unsigned int askForPassword(RarContext& context, ZuBuffer& password)
 {
-    ZuPtr<ZuPasswordListener> const listener = context.context->getPasswordListener();
+    ZuPtr<ZuPasswordListener> const listener = context.context ? context.context->getPasswordListener() : nullptr;
     if (!listener)
         return ZuStatus::noPasswordListener;
+    password.release();
     ZuStat stat;
     if (context.item)
         context.item->getStat(stat, 0, nullptr);
@@ -39,7 +42,9 @@ unsigned int askForPassword(RarContext& context, ZuBuffer& password)
     unsigned int const answer = listener->onNeedPassword(context.reader, stat, reason, 0, 0, password, nullptr);
     if (answer == ZuPasswordListener::cancelled)
         return ZuStatus::cancelled;
-    return answer == ZuPasswordListener::given ? 0 : +ZuStatus::noPasswordGiven;
+    // The library would take an empty one for none.
+    bool const isUsable = password.size() != 0 && password.size() < passwordSize && *password.bytes() != 0;
+    return answer == ZuPasswordListener::given && isUsable ? 0 : +ZuStatus::noPasswordGiven;
 }
 
 // False when there is no room for the text and its 0.
@@ -79,19 +84,16 @@ int answerPassword(RarContext& context, std::span<Character> room)
 
     if (std::exchange(context.isRefused, false) && !isWide)
         return goOn;
-    if (zuIsFIPS()) {
-        context.status = ZuStatus::refusedInFips;
+    SimpleSecureBuffer password = context.password;
+    unsigned int status = password.size() != 0 ? 0 : findRarPassword(context, password);
+    if (status == ZuStatus::refusedInFips) {
+        context.status = status;
         return giveUp;
     }
-    SimpleSecureBuffer password = context.reader->answers.password;
-    bool const isKnown = password.size() != 0;
-    unsigned int status = isKnown ? 0 : askForPassword(context, password);
     if (status == 0 && !putPassword(password, room))
         status = ZuStatus::noPasswordGiven;
     if (status != 0)
         context.status = status;
-    else if (!isKnown && !context.item)
-        context.reader->answers.password = password;
     context.isRefused = isWide && room.front() == 0;
     return goOn;
 }
@@ -156,6 +158,7 @@ int volumeOpened(RarContext& context, char const* path)
     if (context.attempts != 0)
         context.reader->answers.volumes.insert_or_assign(std::string(nameOf(path)), path);
     context.volume = context.attempts = 0;
+    context.openVolume = path;
     return goOn;
 }
 
@@ -169,6 +172,25 @@ int changeVolume(RarContext* context, char* path, long change)
 }
 
 } // namespace
+
+unsigned int findRarPassword(RarContext& context, ZuBuffer& password)
+try {
+    if (zuIsFIPS())
+        return ZuStatus::refusedInFips;
+    SimpleSecureBuffer& known = context.reader->answers.password;
+    if (known.size() != 0) {
+        password = known;
+        return 0;
+    }
+    unsigned int const status = askForPassword(context, password);
+    if (status == 0 && !context.item)
+        known = password;
+    return status;
+} catch (ZuException const& failure) {
+    return failure.getStatus();
+} catch (...) {
+    return ZuStatus::foreignException;
+}
 
 int MyRarCallback(unsigned int message, long userData, long first, long second) noexcept
 {

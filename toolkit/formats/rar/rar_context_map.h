@@ -5,8 +5,10 @@
 
 #include <Brimcore/archive/archive_context.h>
 #include <Brimcore/archive/items/archive_item.h>
+#include <Brimcore/foundation/buffer.h>
 
 #include <mutex>
+#include <string>
 #include <vector>
 
 class RarExtractArchive;
@@ -24,11 +26,15 @@ public:
     ZuPtr<RarExtractArchive> const reader;
     // None while headers are read.
     ZuPtr<ZuArchiveItem> item;
+    // For the next time that the library asks, when it was known before.
+    SimpleSecureBuffer password;
     // Why the callback couldn't answer.
     unsigned int status = 0;
     // The volume last asked for, and how often the listener was.
     unsigned int volume = 0;
     unsigned int attempts = 0;
+    // The path of the one that was opened last; empty in the first.
+    std::string openVolume;
     // The library asks once more when it got no password in the wide form.
     bool isRefused = false;
 };

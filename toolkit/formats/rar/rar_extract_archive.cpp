@@ -1,6 +1,7 @@
 #include "formats/rar/rar_extract_archive.h"
 
 #include "formats/rar/rar_callback.h"
+#include "formats/rar/rar_volume_end.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
@@ -145,7 +146,19 @@ ZuPtr<BaseArchiveItem> RarExtractArchive::readEntry()
     if (headersRead_ > 0)
         skipEntry();
     std::array<char, 8> comment{};
-    return readHeader(comment) ? RarArchiveItem::create(header_, headersRead_ - 1) : nullptr;
+    return readHeader(comment) ? newItem() : nullptr;
+}
+
+ZuPtr<RarArchiveItem> RarExtractArchive::newItem()
+{
+    ZuPtr<RarArchiveItem> const item = RarArchiveItem::create(header_, headersRead_ - 1);
+    if (header_.RedirType != Rar::hardLink && header_.RedirType != Rar::reference)
+        return item;
+    ZuArchiveItem* const file = rootFolder_->findItem(linkName_.data(), ZuItemFlag::file);
+    // Where the other file was replaced later, the data of the reference are gone.
+    if (file && (header_.RedirType == Rar::hardLink || file->getSize() == item->getSize()))
+        item->setStreamPosition(file->getStreamOffset(0), 0, 0);
+    return item;
 }
 
 void RarExtractArchive::openArchive(Rar::OpenMode mode, std::span<char> comment)
@@ -163,6 +176,9 @@ void RarExtractArchive::openArchive(Rar::OpenMode mode, std::span<char> comment)
     if (request.OpenResult != Rar::success || !handle_)
         fail(request.OpenResult, archivePath_);
     areHeadersEncrypted_ = request.Flags & Rar::encryptedHeaders;
+    isSolid_ = request.Flags & Rar::solid;
+    hasPassword_ = false;
+    operation_->openVolume.clear();
     library_.setCallback(handle_.get(), MyRarCallback, operation_->id);
     if (mode == Rar::extract && temporaryFolder_.empty())
         g_pFileSystem->createTempFolder(temporaryFolder_, archiveOptions_->getTempPath());
@@ -185,6 +201,9 @@ bool RarExtractArchive::readPartHeader(std::span<char> comment)
     header_ = {};
     header_.CmtBuf = comment.data();
     header_.CmtBufSize = comment.size();
+    linkName_.front() = 0;
+    header_.RedirName = linkName_.data();
+    header_.RedirNameSize = linkName_.size();
     operation_->item = nullptr;
     operation_->status = 0;
     int code = library_.readHeader(handle_.get(), &header_);
@@ -194,6 +213,8 @@ bool RarExtractArchive::readPartHeader(std::span<char> comment)
     }
     if (lastFailure_ != 0)
         code = lastFailure_;
+    if (code == Rar::endOfArchive || code == Rar::badData)
+        requireWholeVolume();
     if (code == Rar::endOfArchive)
         return false;
     // Without the right password, encrypted headers can't be told from damaged ones.
@@ -202,9 +223,28 @@ bool RarExtractArchive::readPartHeader(std::span<char> comment)
     fail(code, archivePath_);
 }
 
+void RarExtractArchive::requireWholeVolume()
+{
+    std::string const& later = operation_->openVolume;
+    ZuString const path = later.empty() ? archivePath_ : ZuString(wideFromNative(later).c_str());
+    unsigned int status = 0;
+    ZuPtr<FileStream> const volume =
+        FileStream::create(path, ZuFileAccess::read, 1, ZuFileDisposition::openExisting, &status, nullptr, 0);
+    if (volume)
+        requireWholeRarVolume(volume);
+}
+
+int RarExtractArchive::processEntry(Rar::Operation operation, char* target)
+{
+    int const code = library_.processFile(handle_.get(), operation, nullptr, target);
+    if (code == Rar::openFailed || code == Rar::missingPassword)
+        lastFailure_ = code;
+    return code;
+}
+
 void RarExtractArchive::skipEntry()
 {
-    int const code = library_.processFile(handle_.get(), Rar::skipFile, nullptr, nullptr);
+    int const code = processEntry(Rar::skipFile, nullptr);
     if (code != Rar::success)
         fail(code, archivePath_);
 }

@@ -7,11 +7,14 @@
 #include "formats/rar/rar_archive_item.h"
 #include "formats/rar/rar_context_map.h"
 
+#include <array>
 #include <atomic>
 #include <cstddef>
 #include <map>
 #include <memory>
+#include <span>
 #include <string>
+#include <vector>
 
 class RarExtractArchive : public EntryChainReader {
 public:
@@ -62,14 +65,26 @@ private:
     bool readHeader(std::span<char> comment = {});
     // Where an entry is skipped, or fails, its parts in further volumes come with headers of their own.
     bool readPartHeader(std::span<char> comment);
+    void requireWholeVolume();
+    // Answers the library's code.
+    int processEntry(Rar::Operation operation, char* target);
     void skipEntry();
     // Throws what the callback kept, or else what the library's answer means.
     [[noreturn]] void fail(int code, ZuString const& path);
+    // The entry whose header was read last. A link gets the position of the entry that has its data.
+    ZuPtr<RarArchiveItem> newItem();
 
-    // Answers the entry's result.
-    unsigned int passEntry(Pass& pass, ZuArchiveItem* item, ZuPtr<ZuStream>& target);
+    // Hard links, and references to equal files, stand beside the entry that has their data.
+    std::vector<ZuArchiveItem*> itemsInOrder();
+    // Serves the items whose data the entry has. False when the callback has seen enough.
+    bool passEntry(Pass& pass, std::span<ZuArchiveItem* const> items);
+    // Answers the item's result.
+    unsigned int passItem(Pass& pass, ZuArchiveItem* item, ZuPtr<ZuStream>& target);
+    void readData(Pass& pass, ZuArchiveItem* item);
     // Writes the entry whose header was read last into a file of its own; answers what the library did.
     int writeFile(ZuArchiveItem* item, ZuString& path);
+    // Begins anew, and reads the header that was read last once more.
+    void returnToEntry();
     void removeFiles() noexcept;
 
     UnrarLibrary const& library_;
@@ -78,8 +93,12 @@ private:
     ZuPtr<RarContext> operation_;
     // Packed as it is, its texts need a place where they are aligned.
     alignas(std::max_align_t) RARHeaderDataEx header_;
+    std::array<wchar_t, 1024> linkName_;
     unsigned long long headersRead_ = 0;
     bool areHeadersEncrypted_ = false;
+    bool isSolid_ = false;
+    // The library goes on with the password that it got for an earlier entry.
+    bool hasPassword_ = false;
     // Why the library gave up the archive's rest, which from then on it takes for damaged, or for the end.
     int lastFailure_ = 0;
     ZuString temporaryFolder_;

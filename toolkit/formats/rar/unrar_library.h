@@ -42,7 +42,16 @@ struct RARHeaderDataEx {
     std::uint32_t CmtBufSize;
     std::uint32_t CmtSize;
     std::uint32_t CmtState;
-    std::array<char, 4036> reserved;
+    std::uint32_t DictSize;
+    std::uint32_t HashType;
+    std::array<char, 32> Hash;
+    std::uint32_t RedirType;
+    wchar_t* RedirName;
+    std::uint32_t RedirNameSize;
+    std::uint32_t DirTarget;
+    std::uint32_t MtimeLow;
+    std::uint32_t MtimeHigh;
+    std::array<char, 3968> reserved;
 };
 static_assert(sizeof(RARHeaderDataEx) == 14'340);
 
@@ -53,8 +62,12 @@ namespace Rar {
 enum OpenMode : unsigned int { list = 0, extract = 1 };
 enum Operation : int { skipFile = 0, extractFile = 2 };
 
-enum ArchiveFlag : unsigned int { encryptedHeaders = 0x80 };
+enum ArchiveFlag : unsigned int { solid = 0x08, encryptedHeaders = 0x80 };
 enum HeaderFlag : unsigned int { continuation = 0x01, continued = 0x02, encrypted = 0x04 };
+// Of the format, as the entries tell it.
+inline constexpr unsigned int version5 = 50;
+// Entries without data of their own. A reference has the data of an equal file.
+enum Redirection : unsigned int { symbolicLink = 1, hardLink = 4, reference = 5 };
 
 enum Result : int {
     success = 0,
@@ -68,6 +81,7 @@ enum Result : int {
     closeFailed = 17,
     readFailed = 18,
     writeFailed = 19,
+    unsupported = 21,
     missingPassword = 22,
     wrongPassword = 24,
 };

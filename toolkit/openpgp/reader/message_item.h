@@ -17,7 +17,7 @@ public:
     void setSize(unsigned long long size) override;
 
 private:
-    unsigned int usageMask_ = 0x1E004B;
+    unsigned int usageMask_ = BaseArchiveItem::getUsageMask() & ~ZuStatField::size;
 };
 
 // Names the item after the stream that holds the message, without the ending of encrypted files.

@@ -1,9 +1,9 @@
+#include "codecs/codec_table.h"
 #include "foundation/values/byte_order.h"
 #include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
 #include "zip/records/comment_text.h"
 
-#include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/foundation/text_conversion.h>
 #include <Brimcore/zip/extra_field.h>
 
@@ -346,7 +346,6 @@ unsigned char* ZipArchiveItem::writeCentralHeader(unsigned char* to, HeaderInfo 
 
 void ZipArchiveItem::setVersion(unsigned short minimum)
 {
-    constexpr unsigned short versionOfWriter = 65;
     constexpr unsigned int volumeLabel = 0x08;
 
     unsigned int version = std::max<unsigned int>(minimum, 10);
@@ -360,12 +359,10 @@ void ZipArchiveItem::setVersion(unsigned short minimum)
         setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
         atLeast(true, 20);
     }
-    atLeast(method_ == ZU_METHOD_DEFLATE, 20);
-    atLeast(method_ == ZU_METHOD_DEFLATE64, 21);
-    atLeast(method_ == ZU_METHOD_KVD_IMPLODE, 25);
+    Codec const& codec = codecOf(static_cast<ZU_COMPRESS_METHOD>(method_));
+    // Other methods only come from other archives, with their versions.
+    atLeast(codec.capabilities != 0, codec.version);
     atLeast(method_ == 11, 50);
-    atLeast(method_ == ZU_METHOD_BZIP2, 46);
-    atLeast(method_ == ZU_METHOD_LZMA || method_ == ZU_METHOD_PPMD, 63);
     atLeast(isStrongEncrypted(), 50);
     atLeast(isStrongEncrypted() && minimum == 10, versionNeeded_);
     atLeast(isWeaklyEncrypted(), 20);
@@ -373,5 +370,5 @@ void ZipArchiveItem::setVersion(unsigned short minimum)
     atLeast(size_ >= limit32 || compressSize_ >= limit32, 45);
     atLeast(flags_ & ZipItemFlag::alternateStream, 64);
     versionNeeded_ = version;
-    versionMadeBy_ = versionOfWriter;
+    versionMadeBy_ = newestZipVersion;
 }

@@ -8,8 +8,10 @@
 #include "codecs/zip_cipher/encrypted_item.h"
 #include "zip/item/header_flags.h"
 #include "zip/item/local_header_source.h"
+#include "zip/records/central_dir_end.h"
 
 #include <Brimcore/archive/items/alternate_streams.h>
+#include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/codecs/compress_method.h>
 #include <Brimcore/foundation/hash_stream.h>
 #include <Brimcore/zip/zip_archive_item.h>
@@ -114,7 +116,7 @@ public:
         std::vector<unsigned char> extra;
         // The size of the ZIP64 field, its own header included; 0 when there is none.
         unsigned short zip64Length = 0;
-        unsigned short extraMode = 5;
+        unsigned short extraMode = ZuExtraData::usual;
         unsigned int headerFlags = 0;
     };
     // addend is what encryption may add to the data. Sets the date when there is none, and decides how text is stored.
@@ -244,7 +246,7 @@ private:
     unsigned int secondSegment_ = 0;
     int method_ = ZU_METHOD_DEFLATE;
     unsigned int checkSum_ = 0;
-    unsigned short versionMadeBy_ = 65;
+    unsigned short versionMadeBy_ = newestZipVersion;
     unsigned short versionNeeded_ = 10;
     unsigned short generalFlags_ = 0;
     unsigned short internalAttributes_ = 0;

@@ -4,6 +4,7 @@
 // stand for gigabytes of entries, and each is only believed while the archive is large enough to hold it. Damage is
 // thrown at the very end, so that all entries that could be read are listed.
 
+#include "codecs/codec_table.h"
 #include "foundation/streams/buffered_stream.h"
 #include "foundation/streams/hash_stream.h"
 #include "foundation/streams/sub_stream.h"
@@ -123,7 +124,10 @@ ZuPtr<ZuStream> ZipExtractArchive::getCentralDirStream(ArchiveContext* context, 
         stream = getStrongDecryptStream(context, stream, nullptr);
     if (decrypting)
         *decrypting = stream;
-    return makeDecoder(stream, static_cast<ZU_COMPRESS_METHOD>(coding.compressMethod), coding.normalSize, 0);
+    auto const method = static_cast<ZU_COMPRESS_METHOD>(coding.compressMethod);
+    if (method != ZU_METHOD_STORE && !(codecOf(method).capabilities & Codec::directory))
+        throw ZuException(ZuStatus::unknownMethod);
+    return makeDecoder(stream, method, coding.normalSize, 0);
 }
 
 // The record in front of the headers of a coded directory.

@@ -1,63 +1,13 @@
-#include "codecs/bzip2/bzip2_extract_stream.h"
-#include "codecs/implode/implode_extract_stream.h"
-#include "codecs/inflate/deflate_extract_stream.h"
-#include "codecs/lzma/lzma_streams.h"
-#include "codecs/lzw/shrunk_extract_stream.h"
-#include "codecs/ppmd/ppmd_streams.h"
-#include "codecs/wavpack/wavpack_extract_stream.h"
-#include "codecs/zos/cmpsc_extract_stream.h"
+#include "codecs/codec_table.h"
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/sub_stream.h"
 #include "zip/reader/data_sub_stream.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/segments/zip_multi_stream.h"
 
-#include <algorithm>
-
 namespace {
 
-constexpr unsigned int newestVersion = 65;
 constexpr unsigned long long unknownSize = ~0ULL;
-
-// Some codecs don't find the end of the data by themselves, or have settings that stand in the header.
-struct Compressed {
-    ZuStream* data;
-    ZU_COMPRESS_METHOD method;
-    unsigned long long size;
-    unsigned short generalFlags;
-};
-
-struct Decoder {
-    ZU_COMPRESS_METHOD method;
-    ZuPtr<ZuStream> (*create)(Compressed const& from);
-};
-
-ZuPtr<ZuStream> inflate(Compressed const& from)
-{
-    return DeflateExtractStream::create(from.data, from.method, false);
-}
-
-ZuPtr<ZuStream> explode(Compressed const& from)
-{
-    return KVDImplodeExtractStream::create(from.data, from.method, from.generalFlags);
-}
-
-constexpr Decoder decoders[] = {
-    {ZU_METHOD_STORE, [](Compressed const& from) { return ZuPtr(from.data); }},
-    {ZU_METHOD_SHRINK, [](Compressed const& from) { return ZuPtr<ZuStream>(ShrunkExtractStream::create(from.data)); }},
-    {ZU_METHOD_IMPLODE, explode},
-    {ZU_METHOD_DEFLATE, inflate},
-    {ZU_METHOD_DEFLATE64, inflate},
-    {ZU_METHOD_KVD_IMPLODE, explode},
-    {ZU_METHOD_BZIP2, [](Compressed const& from) { return ZuPtr<ZuStream>(BZip2ExtractStream::create(from.data, 0)); }},
-    {ZU_METHOD_LZMA,
-     [](Compressed const& from) { return ZuPtr<ZuStream>(LZMAExtractStream::create(from.data, from.size)); }},
-    {ZU_METHOD_CMPSC,
-     [](Compressed const& from) { return ZuPtr<ZuStream>(ZOS_CMPSCExtractStream::create(from.data, from.size)); }},
-    {ZU_METHOD_WAVPACK,
-     [](Compressed const& from) { return ZuPtr<ZuStream>(WavPackExtractStream::create(from.data, from.size)); }},
-    {ZU_METHOD_PPMD, [](Compressed const& from) { return ZuPtr<ZuStream>(PPMdExtractStream::create(from.data)); }},
-};
 
 ZipArchiveItem& zipItem(ZuArchiveItem* item)
 {
@@ -72,10 +22,12 @@ ZipArchiveItem& zipItem(ZuArchiveItem* item)
 ZuPtr<ZuStream> ZipExtractArchive::makeDecoder(ZuStream* source, ZU_COMPRESS_METHOD method, unsigned long long size,
                                                unsigned short generalFlags)
 {
-    auto const decoder = std::ranges::find(decoders, method, &Decoder::method);
-    if (decoder == std::end(decoders))
+    if (method == ZU_METHOD_STORE)
+        return source;
+    auto* const extract = codecOf(method).extract;
+    if (!extract)
         throw ZuException(ZuStatus::unknownMethod);
-    return decoder->create({source, method, size, generalFlags});
+    return extract({.stream = source, .method = method, .size = size, .generalFlags = generalFlags});
 }
 
 ZuPtr<ZuStream> ZipExtractArchive::getDecompressStream(ZuStream* source, ZipArchiveItem& item)
@@ -105,7 +57,7 @@ ZuPtr<ZuStream> ZipExtractArchive::extractStream(ZuArchiveContext* context, ZuAr
         return {};
     ZipArchiveItem& item = zipItem(entry);
     unsigned int const version = item.getVersionToExtract() & 0xFF;
-    if (!(flags & raw) && version > newestVersion) {
+    if (!(flags & raw) && version > newestZipVersion) {
         own->notifyProgressResult(this, entry, ZU_PROGRESS_VERSION_NEEDED, nullptr, version);
         return {};
     }

@@ -164,13 +164,11 @@ void ZipExtractArchive::adoptDirectory(ZipCentralDirEnd const& end, ZipCentralEx
 
 bool ZipExtractArchive::loadDirectoryEx(ZuArchiveContext* context, ZuDate* date)
 {
-    constexpr unsigned int newestVersion = 65;
-
     ArchiveContext* const own = ownContext(context);
     auto* const volumes = interfaceOf<ZipMultiStream>(static_cast<ZuStream*>(archiveStream_));
     if (!(volumes ? volumes->loadCentralDirEnd(end_) : end_.read(archiveStream_, true)))
         return false;
-    if (unsigned int const version = end_.getVersionToExtract() & 0xFF; version > newestVersion) {
+    if (unsigned int const version = end_.getVersionToExtract() & 0xFF; version > newestZipVersion) {
         if (own)
             own->notifyProgressResult(this, nullptr, ZU_PROGRESS_VERSION_NEEDED, nullptr, version);
         throw ZuException(ZuStatus::newerVersion);

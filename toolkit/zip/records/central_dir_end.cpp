@@ -22,7 +22,6 @@ constexpr unsigned int prefix64 = 12;
 constexpr unsigned int codingSize = 28;
 constexpr unsigned int max64 = size64 + codingSize + 0xFFFF;
 
-constexpr unsigned short versionOfWriter = 65;
 constexpr unsigned short versionZip64 = 45;
 constexpr unsigned short versionCodedDirectory = 62;
 
@@ -311,7 +310,7 @@ void ZipCentralDirEnd::write(ZuStream* stream, bool reserve)
         segment_ = recordSegment_ = stream->getSegment();
     };
     takePlace();
-    versionMadeBy_ = versionOfWriter;
+    versionMadeBy_ = newestZipVersion;
     unsigned int length64 = 0;
     if (needsZip64()) {
         versionNeeded_ = std::max(versionNeeded_, coding_.isCoded() ? versionCodedDirectory : versionZip64);

@@ -8,6 +8,9 @@
 
 #include <optional>
 
+// Ten times the version of the format that archives are written in. Nobody can say what a newer one will hold.
+inline constexpr unsigned short newestZipVersion = 65;
+
 // How the directory itself is compressed, encrypted and checked.
 struct ZipDirectoryCoding {
     unsigned short compressMethod = 0;

@@ -28,7 +28,6 @@ constexpr unsigned int rawData = ZuExtractFlag::raw;
 constexpr unsigned int decodedData = ZipExtractFlag::decompress;
 constexpr unsigned long long limit32 = 0xFFFFFFFF;
 
-constexpr unsigned short keepCompressed = 0x0100;
 constexpr unsigned short noLocalFields = 0x8000;
 
 // An entry's local header as it stands in the archive that it is copied from.

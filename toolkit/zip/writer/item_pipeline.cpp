@@ -232,8 +232,6 @@ ZipCreateArchive::Feed ZipCreateArchive::feedOfLink(ZipCreateItemData& data)
 void ZipCreateArchive::saveItem(ZuCompressMethod method, Feed feed, bool canRepeat, ZuItemOptions* options,
                                 ZipCreateItemData& data)
 {
-    constexpr unsigned short keepCompressed = 0x0100;
-
     if (data.item->isLink() == ZU_LINK_SYMBOLIC) {
         feed = feedOfLink(data);
         method = ZuCompressMethod(ZU_METHOD_STORE);

@@ -1,3 +1,4 @@
+#include "codecs/codec_table.h"
 #include "zip/reader/zip_extract_archive.h"
 #include "zip/sfx/zip_sfx_options.h"
 #include "zip/writer/central_directory.h"
@@ -115,8 +116,6 @@ ZuPtr<ZuZipEvidenceRecord> ZipCreateArchive::getEvidenceRecord(unsigned int inde
 // The directory passes codec and cipher like the data of an item.
 void ZipCreateArchive::openDirectory(Directory& directory, ArchiveContext* context)
 {
-    constexpr unsigned int wholeDirectory = 4;
-
     directory.stream = stream_;
     if (itemCount_ == 0) {
         signatureEngine_->setSigningStore(nullptr);
@@ -131,7 +130,7 @@ void ZipCreateArchive::openDirectory(Directory& directory, ArchiveContext* conte
     unsigned short level = 0, options = 0;
     ZU_COMPRESS_METHOD method = archiveOptions_->getCompressMethodID(&level, &options);
     if (method != ZU_METHOD_STORE) {
-        if (!(ZuCompressMethod::getCapabilities(method) & wholeDirectory)) {
+        if (!(codecOf(method).capabilities & Codec::directory)) {
             method = ZU_METHOD_DEFLATE;
             level = 9;
             options = 0;

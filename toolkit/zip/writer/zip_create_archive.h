@@ -17,6 +17,9 @@
 
 #include <functional>
 
+// A bit of the item options, besides those of ZuItemOption: the compressed form stays, even where it is the longer one.
+inline constexpr unsigned short keepCompressed = 0x0100;
+
 namespace ZipArchiveFlag {
 
 // Headers come before their data, with descriptors behind them.
