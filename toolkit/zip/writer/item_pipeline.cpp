@@ -206,9 +206,7 @@ ZuArchiveItem* ZipCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& st
 
 void ZipCreateArchive::setupEmptyItem(ZuItemOptions* options, ZipCreateItemData& data)
 {
-    data.item->setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
-    data.item->setCompressMethod(ZuCompressMethod(ZU_METHOD_STORE));
-    data.item->setVersion(10);
+    data.item->dropCoding();
     if (data.context)
         data.context->notifyProgressResult(this, &*data.item, ZU_PROGRESS_STORE, nullptr, 0);
     data.item->setSize(0);

@@ -215,6 +215,7 @@ private:
     void copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem, std::span<unsigned char const> localFields,
                  ZipCreateItemData& data);
     void dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data);
+    bool isEncryptedPadding(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZipCreateItemData& data);
     void encryptAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                       ZipCreateItemData& data);
     void encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
