@@ -260,6 +260,9 @@ ZuArchiveItem* ZipCreateArchive::addItemBegin(ZuArchiveContext* context, ZuStat&
 ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                                 ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
 {
+    constexpr unsigned long long anyTotal = 0xFFFFFFFF;
+    constexpr unsigned int inOneGo = ZuArchiveFlag::sequential | ZipArchiveFlag::streamed;
+
     requireFreeOutput();
     if (!options)
         options = itemOptions_;
@@ -282,7 +285,8 @@ ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
         pendingOutput_ = chooseOutput(data);
         openItem(linkTarget ? ZuCompressMethod(ZU_METHOD_STORE) : getCompressMethod(stat, options), pendingOutput_,
                  zuCopyAll, data);
-        ZuPtr<ZuStream> input = openInput(options, data);
+        // Room is kept for any size, and that is what listeners hear: a total of 0 would look like the end.
+        ZuPtr<ZuStream> input = openInput(options, (archiveFlags_ & inOneGo) ? data.item->getSize() : anyTotal, data);
         if (linkTarget) {
             linkTarget(input);
             input->close();

@@ -139,8 +139,9 @@ protected:
     void openItem(ZuCompressMethod const& wanted, Output output, unsigned long long limit, ZipCreateItemData& data);
     void reserveLocalHeader(ZipCreateItemData& data);
     void writeOpenHeader(ZipCreateItemData& data);
-    // Takes the item's data, which go through hash, codec and cipher. It has to be closed before closeStreams.
-    ZuPtr<ProgressStream> openInput(ZuItemOptions* options, ZipCreateItemData& data);
+    // Takes the item's data, which go through hash, codec and cipher. It has to be closed before closeStreams. total is
+    // what listeners hear of their size.
+    ZuPtr<ProgressStream> openInput(ZuItemOptions* options, unsigned long long total, ZipCreateItemData& data);
     // False when the data turned out larger than before and may still be stored.
     bool moveData(Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
     void closeStreams(ZipCreateItemData& data);
