@@ -22,14 +22,12 @@ namespace {
 // An archive that is open for reading. What only gets reported while it's read throws here.
 class OpenArchive {
 public:
-    explicit OpenArchive(wchar_t const* path)
-        : job_(readingFailures), type_(zuDetectArchiveFile(job_.session, path, nullptr)),
+    explicit OpenArchive(wchar_t const* path, ZuPasswordListener* passwords = nullptr)
+        : job_(readingFailures, passwords), type_(zuDetectArchiveFile(job_.session, path, nullptr)),
           archive_(zuOpenArchiveFile(job_.session, job_.context, path, type_, nullptr))
     {
         job_.requireSuccess();
     }
-
-    void setPasswordListener(ZuPasswordListener* listener) { job_.context->setPasswordListener(listener); }
 
     // Links and devices stay out, and each of them is told as a failure.
     void extractAll(wchar_t const* folder)
@@ -59,9 +57,7 @@ void extractAll(wchar_t const* archive, wchar_t const* folder, char const* passw
 {
     ZuPtr<ConsolePwdListener> const listener = ConsolePwdListener::create();
     listener->setPassword(password);
-    OpenArchive source(archive);
-    source.setPasswordListener(listener);
-    source.extractAll(folder);
+    OpenArchive(archive, listener).extractAll(folder);
 }
 
 // Where an entry comes to lie. No entry leads out of the folder, not through a link either that lies there.

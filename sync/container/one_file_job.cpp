@@ -27,11 +27,13 @@ unsigned int FirstFailure::progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_
     return 0;
 }
 
-OneFileJob::OneFileJob(std::initializer_list<ZU_PROGRESS> failures)
+OneFileJob::OneFileJob(std::initializer_list<ZU_PROGRESS> failures, ZuPasswordListener* passwords)
     : session(zuCreateSession(nullptr)), context(zuCreateArchiveContext(session)),
       failure(makeObject<FirstFailure>(failures))
 {
     context->addProgressListener(failure);
+    if (passwords)
+        context->setPasswordListener(passwords);
 }
 
 void OneFileJob::requireSuccess() const

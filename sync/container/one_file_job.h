@@ -45,7 +45,8 @@ bool isRegularFile(ZuArchiveItem* item);
 
 // The toolkit's objects for one archive. Making them touches no file.
 struct OneFileJob {
-    explicit OneFileJob(std::initializer_list<ZU_PROGRESS> failures);
+    // Whoever has a password gives its listener here: some archives need it to be opened at all.
+    explicit OneFileJob(std::initializer_list<ZU_PROGRESS> failures, ZuPasswordListener* passwords = nullptr);
 
     // Throws what the listener has kept.
     void requireSuccess() const;
