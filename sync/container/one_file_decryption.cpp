@@ -22,31 +22,32 @@ namespace {
 // An archive that is open for reading. What only gets reported while it's read throws here.
 class OpenArchive {
 public:
-    explicit OpenArchive(wchar_t const* path)
-        : job_(readingFailures), type_(zuDetectArchiveFile(job_.session, path, nullptr)),
+    explicit OpenArchive(wchar_t const* path, ZuPasswordListener* passwords = nullptr)
+        : job_(readingFailures, passwords), type_(zuDetectArchiveFile(job_.session, path, nullptr)),
           archive_(zuOpenArchiveFile(job_.session, job_.context, path, type_, nullptr))
     {
         job_.requireSuccess();
     }
 
-    void setPasswordListener(ZuPasswordListener* listener) { job_.context->setPasswordListener(listener); }
-
+    // Links and devices stay out, and each of them is told as a failure.
     void extractAll(wchar_t const* folder)
     {
         ZuPtr<ZuItemOptions> const options = zuCreateItemOptions(type_);
         options->setOverwrite(ZU_OVERWRITE_ALWAYS_3);
-        options->setOptionFlags(ZuItemOption::followLinks | ZuItemOption::hardLinks);
+        options->setOptionFlags(ZuItemOption::hardLinks);
         ZuPtr<ZuItemFilter> const regular = zuCreateItemFilter();
-        regular->setIncludeFileTypes(ZuFileType::file | ZuFileType::folder);
-        regular->setUsageMask(ZuFilterUse::includeTypes);
-        archive_->extractFilePattern(job_.context, L"*", folder, nullptr, options, regular,
-                                     ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse);
+        regular->setIncludeFileTypes(ZuFileType::file | ZuFileType::folder | ZuFileType::hidden);
+        archive_->extractFileSet(job_.context, nullptr, folder, nullptr, options, regular,
+                                 ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse, ZuItemFlag::any,
+                                 ZuItemFlag::deleted, wholeTree);
         job_.requireSuccess();
     }
 
     std::string readEntry(wchar_t const* name) const { return job_.readEntry(*archive_, name); }
 
 private:
+    static constexpr unsigned int wholeTree = ~0U;
+
     OneFileJob const job_;
     ZU_ARCHIVE_TYPE const type_;
     ZuPtr<ZuExtractArchiveFile> const archive_;
@@ -56,17 +57,27 @@ void extractAll(wchar_t const* archive, wchar_t const* folder, char const* passw
 {
     ZuPtr<ConsolePwdListener> const listener = ConsolePwdListener::create();
     listener->setPassword(password);
-    OpenArchive source(archive);
-    source.setPasswordListener(listener);
-    source.extractAll(folder);
+    OpenArchive(archive, listener).extractAll(folder);
+}
+
+// Where an entry comes to lie. No entry leads out of the folder, not through a link either that lies there.
+std::filesystem::path placeIn(std::filesystem::path const& folder, std::filesystem::path const& entry)
+{
+    std::filesystem::path const base = weakly_canonical(std::filesystem::current_path() / folder);
+    std::filesystem::path const place = base / entry.relative_path();
+    std::filesystem::path const way = weakly_canonical(place.parent_path()).lexically_relative(base);
+    if (!place.has_filename() || *way.begin() == "..")
+        throw std::invalid_argument("No entry has such a name");
+    return place;
 }
 
 void extractAllBut(wchar_t const* archive, wchar_t const* folder, char const* password, wchar_t const* leftOut)
 {
     if (!folder || !leftOut)
         throw std::invalid_argument("A name is missing");
+    std::filesystem::path const unwanted = placeIn(nativeFromWide(folder), nativeFromWide(leftOut));
     extractAll(archive, folder, password);
-    std::filesystem::remove(std::filesystem::path(nativeFromWide(folder)) / nativeFromWide(leftOut));
+    std::filesystem::remove(unwanted);
 }
 
 void readEntry(wchar_t const* archive, wchar_t const* name, char** out)

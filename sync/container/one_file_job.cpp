@@ -2,6 +2,8 @@
 
 #include "support/process_exit.h"
 
+#include <Brimcore/archive/extract_archive_file.h>
+
 #include <algorithm>
 #include <stdexcept>
 #include <sys/stat.h>
@@ -18,18 +20,20 @@ unsigned int FirstFailure::progress(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PRO
 unsigned int FirstFailure::progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
                                        unsigned int result)
 {
-    // An item that the filter has left out is none that failed.
-    constexpr unsigned int leftOut = 16;
-    if (status_ == 0 && result != leftOut && std::ranges::find(kinds_, kind) != kinds_.end())
+    // The name of a disk is in the archive like a file.
+    bool const isNoFile = kind == ZU_PROGRESS_EXTRACT_ITEM && result == ZuItemResult::volumeLabel;
+    if (status_ == 0 && !isNoFile && std::ranges::find(kinds_, kind) != kinds_.end())
         status_ = kind == ZU_PROGRESS_VERSION_NEEDED ? ZuStatus::newerVersion : result;
     return 0;
 }
 
-OneFileJob::OneFileJob(std::initializer_list<ZU_PROGRESS> failures)
+OneFileJob::OneFileJob(std::initializer_list<ZU_PROGRESS> failures, ZuPasswordListener* passwords)
     : session(zuCreateSession(nullptr)), context(zuCreateArchiveContext(session)),
       failure(makeObject<FirstFailure>(failures))
 {
     context->addProgressListener(failure);
+    if (passwords)
+        context->setPasswordListener(passwords);
 }
 
 void OneFileJob::requireSuccess() const

@@ -38,14 +38,15 @@ private:
 };
 
 inline constexpr std::initializer_list<ZU_PROGRESS> readingFailures = {
-    ZU_PROGRESS_LOAD_DIRECTORY, ZU_PROGRESS_EXTRACT_ITEM, ZU_PROGRESS_VERSION_NEEDED, ZU_PROGRESS_CHECK_SUM,
-    ZU_PROGRESS_AUTHENTICATION};
+    ZU_PROGRESS_LOAD_DIRECTORY, ZU_PROGRESS_EXTRACT_ITEM,   ZU_PROGRESS_VERSION_NEEDED,
+    ZU_PROGRESS_CHECK_SUM,      ZU_PROGRESS_AUTHENTICATION, ZU_PROGRESS_LINK_MISSING};
 
 bool isRegularFile(ZuArchiveItem* item);
 
 // The toolkit's objects for one archive. Making them touches no file.
 struct OneFileJob {
-    explicit OneFileJob(std::initializer_list<ZU_PROGRESS> failures);
+    // Whoever has a password gives its listener here: some archives need it to be opened at all.
+    explicit OneFileJob(std::initializer_list<ZU_PROGRESS> failures, ZuPasswordListener* passwords = nullptr);
 
     // Throws what the listener has kept.
     void requireSuccess() const;

@@ -84,6 +84,7 @@ TEST(ZipCipher, EncryptsTheSameDataDifferentlyEachTime)
             file, "secret", 6,
             {.checkSum = 0xAB000000, .dosDateTime = 0x1AFC, .compressSize = 38, .checkedByTime = checkedByTime}, 4);
         EXPECT_EQ(stream->write(text.data(), text.size()), text.size());
+        EXPECT_EQ(statusOf([&] { stream->write(nullptr, 1); }), ZuStatus::invalidArgument);
         EXPECT_EQ(statusOf([&] { readText(stream, 1); }), ZuStatus::cannotRead);
         stream->close();
         EXPECT_EQ(statusOf([&] { stream->write("x", 1); }), ZuStatus::notOpen);

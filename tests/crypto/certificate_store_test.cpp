@@ -67,7 +67,9 @@ TEST_F(CertificateStores, FindTheBestCertificateOfAName)
                                                              .serial = 1001,
                                                              .from = 5,
                                                              .until = 30}),
-                                            makeNamed("carol")};
+                                            makeNamed("carol"),
+                                            makeNamed("dave", 10, "digitalSignature"),
+                                            makeNamed("dave", -1)};
     for (TestCertificate const& certificate : certificates)
         store->add(certificate.object(), 6, nullptr);
     auto const isFound = [](ZuCertificate* found, TestCertificate const& expected) {
@@ -77,6 +79,7 @@ TEST_F(CertificateStores, FindTheBestCertificateOfAName)
     EXPECT_TRUE(
         isFound(store->findBySubject(L"bob", ZuSubjectSearch::name | ZuSubjectSearch::toSign), certificates[3]));
     EXPECT_TRUE(isFound(store->findBySubject(L"carol", 0), certificates[6])) << "the other one isn't valid yet";
+    EXPECT_TRUE(isFound(store->findBySubject(L"dave", 0), certificates[7])) << "the other one has expired";
     EXPECT_FALSE(store->findBySubject(L"bo", 0));
     EXPECT_EQ(statusOf([&] { store->findBySubject(L"bob", ZuSubjectSearch::toEncrypt); }), 104);
 

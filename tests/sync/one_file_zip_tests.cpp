@@ -7,6 +7,7 @@
 
 #include <Brimcore/foundation/exception.h>
 
+#include <cstring>
 #include <set>
 
 namespace Daxel {
@@ -104,6 +105,79 @@ TEST_F(OneFileZip, UnpacksWithItsPasswordOnly)
     EXPECT_FALSE(fs::exists(target / "report.txt"));
     EXPECT_EQ(zipdec_meta(archive.c_str(), target.c_str(), "secret", nullptr), 2);
     EXPECT_NE(zipdec(file.c_str(), target.c_str(), "secret"), 0);
+}
+
+TEST_F(OneFileZip, BringsHiddenFilesBack)
+{
+    fs::path const hidden = folder / ".env", link = folder / "link";
+    writeFile(hidden, "settings");
+    fs::create_symlink(hidden, link);
+    for (fs::path const& each : {hidden, link}) {
+        EXPECT_EQ(zipenc_meta(each.c_str(), archive.c_str(), "secret", nullptr), 0);
+        EXPECT_EQ(zipdec(archive.c_str(), target.c_str(), "secret"), 0);
+        EXPECT_EQ(readFile(target / each.filename()), "settings");
+    }
+}
+
+TEST_F(OneFileZip, OpensArchivesThatHideTheirNames)
+{
+    CommandResult const tools = runCommand("cd " + folder.path().native() + " && 7z a -psecret -mhe x.7z report.txt");
+    ASSERT_EQ(tools.status, 0) << tools.output;
+    EXPECT_EQ(zipdec((folder / "x.7z").c_str(), target.c_str(), "secret"), 0);
+    EXPECT_EQ(filesIn(target), "report.txt ");
+}
+
+// Made by DOS programs, whose attributes Info-ZIP doesn't write.
+TEST_F(OneFileZip, KnowsDosAttributes)
+{
+    constexpr unsigned char hiddenSystemFile = 0x06, volumeLabel = 0x08;
+    fs::path const dos = folder / "dos.zip";
+    runCommand("cd " + folder.path().native() + " && zip -qkX dos.zip report.txt");
+    std::string bytes = readFile(dos);
+    std::size_t const entry = bytes.find("PK\1\2");
+    ASSERT_NE(entry, bytes.npos);
+    for (auto const& [attributes, files] : {std::pair(hiddenSystemFile, "REPORT.TXT "), {volumeLabel, ""}}) {
+        bytes[entry + 38] = static_cast<char>(attributes);
+        writeFile(dos, bytes);
+        fs::remove_all(target);
+        fs::create_directory(target);
+        EXPECT_EQ(zipdec(dos.c_str(), target.c_str(), ""), 0);
+        EXPECT_EQ(filesIn(target), files);
+    }
+}
+
+TEST_F(OneFileZip, TellsWhenSomethingStaysOut)
+{
+    constexpr struct {
+        char const *archive, *commands;
+    } cases[] = {
+        {"a.zip", "ln -s report.txt link && zip -qy a.zip report.txt link"},
+        {"b.tar", "tar cf b.tar report.txt link"},
+        {"c.tgz", "tar czf c.tgz report.txt link"},
+        {"d.tar", "mkfifo pipe && tar cf d.tar report.txt pipe"},
+        {"e.tar", "ln report.txt other && tar cf e.tar meta other report.txt && tar --delete -f e.tar other"},
+    };
+    for (auto const& row : cases) {
+        CommandResult const tools = runCommand("cd " + folder.path().native() + " && " + row.commands);
+        ASSERT_EQ(tools.status, 0) << row.archive << tools.output;
+        fs::remove_all(target);
+        EXPECT_NE(zipdec((folder / row.archive).c_str(), target.c_str(), ""), 0) << row.archive;
+        EXPECT_FALSE(fs::exists(fs::symlink_status(target / "link"))) << row.archive;
+        EXPECT_FALSE(fs::is_empty(target)) << "the rest is there";
+    }
+}
+
+TEST_F(OneFileZip, RemovesItsOwnAssetEntryOnly)
+{
+    fs::path const elsewhere = folder / "elsewhere";
+    writeFile(elsewhere, "kept");
+    fs::create_directory(target);
+    fs::create_directory_symlink(folder.path(), target / "link");
+    for (char const* const name : {elsewhere.c_str(), "../elsewhere", "sub/../../elsewhere", "link/elsewhere", ""})
+        zipdec_meta(archive.c_str(), target.c_str(), "secret", name);
+    EXPECT_EQ(readFile(elsewhere), "kept");
+    EXPECT_EQ(zipdec_meta(archive.c_str(), target.c_str(), "secret", "/__DAXASSET_.json"), 0);
+    EXPECT_EQ(filesIn(target), "link/ report.txt ");
 }
 
 TEST_F(OneFileZip, NoticesEveryDamage)

@@ -1,6 +1,7 @@
 #include "zip/zip_fixture.h"
 
 #include "archive/archive_context.h"
+#include "helpers/cancelling_listener.h"
 #include "zip/reader/zip_extract_archive.h"
 
 #include <zlib.h>
@@ -103,6 +104,31 @@ TEST_P(WrittenArchive, MayBeEmpty)
 
 // As usual, without going back, and with every header before its data.
 INSTANTIATE_TEST_SUITE_P(Outputs, WrittenArchive, testing::Values(0x00, 0x02, 0x80));
+
+// Hosts show how far an item is: with a total of 0, one that a caller writes would be past its end from the start.
+TEST_F(ZipTest, ItemsOfUnknownSizeHaveRoomForMore)
+{
+    struct Totals : CancellingListener {
+        std::vector<unsigned long long> seen;
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long total) override
+        {
+            if (kind == ZU_PROGRESS_COMPRESS)
+                seen.push_back(total);
+            return 0;
+        }
+    };
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<Totals> const totals = makeObject<Totals>();
+    context->addProgressListener(totals);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    ZuStat stat(L"item", ZuStatField::name);
+    ZuPtr<ZuStream> out;
+    writer->addItemBegin(context, stat, nullptr, out, itemOptions());
+    out->write("text", 4);
+    writer->addItemEnd(context, true);
+    EXPECT_EQ(totals->seen, std::vector<unsigned long long>{0xFFFFFFFF});
+}
 
 TEST_F(ZipTest, EncryptedItemsOpenWithTheirPasswordOnly)
 {

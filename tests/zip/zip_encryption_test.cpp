@@ -345,6 +345,49 @@ TEST_F(ZipTest, EmptyItemsNeedNoPadding)
     EXPECT_EQ(difference(readAll(newContext()), {{"empty", ""}, {"next", "x"}}), "");
 }
 
+// Other tools encrypt the nothing in them, and ask for its password for as long as it is there.
+TEST_F(ZipTest, EmptyFilesForgetTheOldPassword)
+{
+    struct NewPassword : ZuCounted<ZuPasswordListener> {
+        void* getInterface(unsigned int id) override { return partOf<ZuPasswordListener>(this, id); }
+        unsigned int onNeedPassword(ZuArchiveRootFolder*, ZuStat const&, unsigned int reason, unsigned int,
+                                    unsigned int attempt, ZuBuffer& answer, ZuPtr<ZuCertificateStore>*) override
+        {
+            answer.assign((reason & forEncryption) ? "new" : "old", 3);
+            return attempt == 0 ? given : none;
+        }
+    };
+
+    Files const files = {{"empty", ""}, {"full", "text"}};
+    CommandResult const made = runCommand("cd '" + folder.path().native() +
+                                          "'"
+                                          " && : > empty && printf text > full && zip -qP old zip.zip empty full"
+                                          " && 7z a -pold -mem=AES256 winzip.zip empty full");
+    ASSERT_EQ(made.status, 0) << made.output;
+    for (char const* const source : {"zip.zip", "winzip.zip"}) {
+        for (unsigned short const how : {ZuItemOption::encryptCopies, ZuItemOption::compressCopies}) {
+            for (ZU_ENCRYPT_METHOD const encryption : {ZU_ENCRYPT_NONE, ZU_ENCRYPT_TRADITIONAL, ZU_ENCRYPT_AES_256}) {
+                SCOPED_TRACE(source + (", options " + std::to_string(how)) + ", encryption " +
+                             std::to_string(encryption));
+                ZuPtr<ZuArchiveContext> const context = zuCreateArchiveContext(session);
+                context->setPasswordListener(makeObject<NewPassword>());
+                ZuPtr<ZuExtractArchiveFile> const reader =
+                    zuOpenArchiveFile(session, context, wide(folder / source).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+                ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+                ZuPtr<ZuItemOptions> const options = itemOptions(ZU_METHOD_DEFLATE, encryption);
+                options->setOptionFlags(how);
+                for (unsigned int i = 0; i < files.size(); ++i)
+                    writer->addExistingItem(context, reader, reader->getItem(i, ZuItemFlag::any), nullptr, nullptr,
+                                            options);
+                ASSERT_TRUE(writer->saveFile(context, 0));
+                CommandResult const test = runCommand("7z t -pnew '" + archive.native() + "'");
+                EXPECT_EQ(test.status, 0) << test.output;
+                EXPECT_EQ(difference(readAll(newContext({"new"})), files), "");
+            }
+        }
+    }
+}
+
 // Decrypted, a changed directory is still one: with another name here and another date there.
 TEST_F(ZipTest, EncryptedDirectoryTellsItsDamage)
 {

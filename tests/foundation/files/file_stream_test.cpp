@@ -98,6 +98,7 @@ TEST(FileStream, RefusesPlacesBeforeTheFile)
     EXPECT_EQ(statusOf([&] { stream->seek(-11, ZU_SEEK_END, 0); }), ZuStatus::cannotSeek);
     EXPECT_EQ(statusOf([&] { stream->seek(INT64_MAX, ZU_SEEK_CURRENT, 0); }), ZuStatus::cannotSeek);
     EXPECT_EQ(statusOf([&] { stream->seek(0, ZU_SEEK_BEGIN, 1); }), ZuStatus::cannotSeek);
+    EXPECT_EQ(stream->seek(3, static_cast<ZU_SEEK_DIR>(3), 0), 2) << "no known direction";
     EXPECT_EQ(readText(stream, 2), "23") << "stays where it was";
 
     EXPECT_EQ(stream->seek(0, ZU_SEEK_END, 0), 10);

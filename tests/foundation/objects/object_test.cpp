@@ -134,6 +134,9 @@ TEST(SharedContainers, AreObjects)
     EXPECT_EQ(held->getInterface(32), nullptr);
     EXPECT_EQ(held->addRef(), 2);
     held->release();
+    EXPECT_FALSE(dynamic_cast<ZuHashVector*>(+held));
+    held = ZuHashVector::create();
+    EXPECT_TRUE(dynamic_cast<ZuHashVector*>(+held)) << "contexts give back what they keep as plain objects";
 }
 
 TEST(Exception, CarriesWhatFailed)

@@ -1,11 +1,45 @@
+#include "foundation/streams/buffer_window_stream.h"
+#include "foundation/streams/buffered_stream.h"
 #include "foundation/streams/extract_item_stream.h"
+#include "foundation/streams/hash_stream.h"
 #include "foundation/streams/sub_stream.h"
+#include "foundation/streams/temp_buffer_stream.h"
+#include "foundation/text_streams/eol_translation_stream.h"
 
 #include "helpers/stream_helpers.h"
 
 #include <gtest/gtest.h>
 
 namespace {
+
+TEST(Streams, RefuseAMissingBuffer)
+{
+    std::string text(100, 'x');
+    ZuPtr<ZuStream> const parent = streamOver(text);
+    struct {
+        char const* what;
+        ZuPtr<ZuStream> stream;
+        bool isRead, isWritten;
+    } const cases[] = {
+        {"buffered", BufferedStream::create(parent, 10), true, true},
+        {"window", BufferWindowStream::create(parent, 10), true, false},
+        {"temporary", TempBufferStream::create(L"/tmp", 10), true, true},
+        {"translating", EOLTranslationStream::create(parent, ZU_EOL_LF, 0), true, true},
+        {"hashing only", HashStream::create(nullptr, nullptr, ZU_HASH_CRC32), false, true},
+    };
+    for (auto const& [what, stream, isRead, isWritten] : cases) {
+        // The second byte may take a shorter way.
+        char byte = 'x';
+        if (isWritten) {
+            EXPECT_EQ(stream->write(&byte, 1), 1) << what;
+            EXPECT_EQ(statusOf([&] { stream->write(nullptr, 1); }), 104) << what;
+        }
+        if (isRead) {
+            stream->read(&byte, 1);
+            EXPECT_EQ(statusOf([&] { stream->read(nullptr, 1); }), 104) << what;
+        }
+    }
+}
 
 TEST(MemoryStream, StaysInsideItsBlock)
 {

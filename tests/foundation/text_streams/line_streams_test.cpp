@@ -76,7 +76,11 @@ TEST(EOLTranslation, StartsAnewAndNoticesAFullDisk)
     EXPECT_FALSE(reader->getStat(nullptr) & ZuStreamState::atEnd) << "there is more in the buffer";
     EXPECT_EQ(reader->seek(0, ZU_SEEK_BEGIN), 0u);
     EXPECT_EQ(readText(reader, 100), "one\r\ntwo\r\n");
-    EXPECT_EQ(statusOf([&] { reader->seek(5, ZU_SEEK_BEGIN); }), ZuStatus::cannotSeek);
+    for (auto const& [offset, origin] : {std::pair(5, 0), {0, 3}})
+        EXPECT_EQ(statusOf([&] { reader->seek(offset, static_cast<ZU_SEEK_DIR>(origin)); }), ZuStatus::cannotSeek);
+    EXPECT_EQ(reader->tell(), text.size());
+    reader->close();
+    EXPECT_EQ(statusOf([&] { readText(reader, 1); }), ZuStatus::missingObject);
 
     ZuPtr<TestStream> const fullDisk = new TestStream;
     fullDisk->room = 9;

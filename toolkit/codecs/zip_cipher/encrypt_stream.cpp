@@ -1,5 +1,7 @@
 #include "codecs/zip_cipher/encrypt_stream.h"
 
+#include "foundation/streams/caller_buffer.h"
+
 #include <Brimcore/codecs/zip_cipher.h>
 #include <Brimcore/crypto/crypto_provider.h>
 
@@ -28,6 +30,7 @@ ZuPtr<ZuStream> ZelmorEncryptStream::create(ZuStream* parent, void const* passwo
 unsigned int ZelmorEncryptStream::write(void const* buffer, unsigned int size)
 {
     openParent();
+    requireBuffer(buffer, size);
     auto const* from = static_cast<std::uint8_t const*>(buffer);
     for (unsigned int left = size; left > 0;) {
         unsigned int const piece = std::min(left, buffer_.size());

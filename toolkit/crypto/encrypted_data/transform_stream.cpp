@@ -1,5 +1,7 @@
 #include "crypto/encrypted_data/transform_stream.h"
 
+#include "foundation/streams/caller_buffer.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -59,6 +61,7 @@ unsigned int TransformStream::readChunk(unsigned char* out, unsigned int capacit
 unsigned int TransformStream::read(void* buffer, unsigned int size)
 {
     openParent();
+    requireBuffer(buffer, size);
     reading_ = true;
     auto* const to = static_cast<unsigned char*>(buffer);
     unsigned int done = 0;
@@ -97,6 +100,7 @@ unsigned int TransformStream::write(void const* buffer, unsigned int size)
         finish();
         return 0;
     }
+    requireBuffer(buffer, size);
     auto const* from = static_cast<unsigned char const*>(buffer);
     for (unsigned int left = size; left > 0;) {
         // A full chunk waits until more follows: it may be the last.

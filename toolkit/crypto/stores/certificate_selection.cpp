@@ -52,6 +52,14 @@ bool isWithdrawn(ZuCertificate& certificate)
     return certificate.getType() == openPgpType && (certificate.check(0, nullptr) & ~ZuCertificateFault::notTrusted);
 }
 
+// The main key of an OpenPGP user mostly signs, and only the subkeys encrypt: a message has to be written for one of
+// them, also when it is no longer valid. An X.509 certificate that has expired is no choice beside one that is valid.
+bool staysForValidity(Candidate const& best, Candidate const& candidate)
+{
+    auto const isOpenPgp = [](Candidate const& one) { return one.certificate->getType() == openPgpType; };
+    return best.valid && !candidate.valid && !(isOpenPgp(best) && isOpenPgp(candidate));
+}
+
 // Whether the candidate takes the place of the best one so far.
 bool isBetter(Candidate const& candidate, Candidate const& best, unsigned int mode)
 {
@@ -65,6 +73,8 @@ bool isBetter(Candidate const& candidate, Candidate const& best, unsigned int mo
     case lastValid:
         return none || candidate.valid;
     case latestValidFitting:
+        if (!none && staysForValidity(best, candidate))
+            return false;
         // Without this, one that isn't valid yet would win, since it ends later.
         if (!none && candidate.fits == best.fits && candidate.valid != best.valid)
             return candidate.valid;

@@ -393,6 +393,9 @@ unsigned long long FileStream::seek(long long offset, ZU_SEEK_DIR origin, unsign
         return position_;
     checkKind();
     long long target = origin == ZU_SEEK_BEGIN ? 0 : position_;
+    // No other direction leads anywhere.
+    if (origin > ZU_SEEK_END)
+        offset = 0;
     if (isSegment && !isSpecial() && origin == ZU_SEEK_END)
         target = findEnd();
     if (!isSegment || isSpecial() || __builtin_add_overflow(target, offset, &target) || target < 0)

@@ -2,9 +2,11 @@
 
 #pragma once
 
+#include <Brimcore/crypto/hash.h>
 #include <Brimcore/foundation/stream.h>
 
 #include <stack>
+#include <vector>
 
 // Gives any type a reference count. There is nothing to ask it for.
 template <class T>
@@ -25,4 +27,10 @@ public:
 class ZuBufferStack : public ZuSmartObject<ZuObject>, public std::stack<ZuBuffer> {
 public:
     static ZuPtr<ZuBufferStack> create() { return makeObject<ZuBufferStack>(); }
+};
+
+// Hashes that are computed side by side.
+class ZuHashVector : public ZuSmartObject<ZuObject>, public std::vector<ZuPtr<ZuHash>> {
+public:
+    static ZuPtr<ZuHashVector> create() { return makeObject<ZuHashVector>(); }
 };

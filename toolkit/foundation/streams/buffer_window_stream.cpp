@@ -1,5 +1,7 @@
 #include "foundation/streams/buffer_window_stream.h"
 
+#include "foundation/streams/caller_buffer.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -23,6 +25,7 @@ void BufferWindowStream::initialize(unsigned int size)
 unsigned int BufferWindowStream::read(void* buffer, unsigned int size)
 {
     ZuStream& parent = openParent();
+    requireBuffer(buffer, size);
     auto* const to = static_cast<unsigned char*>(buffer);
     unsigned int const held = std::min(size, end_ - next_);
     std::memcpy(to, buffer_.bytes() + next_, held);

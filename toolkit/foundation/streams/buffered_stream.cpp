@@ -1,5 +1,7 @@
 #include "foundation/streams/buffered_stream.h"
 
+#include "foundation/streams/caller_buffer.h"
+
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -37,6 +39,7 @@ void* BufferedStream::getInterface(unsigned int id)
 
 unsigned int BufferedStream::read(void* buffer, unsigned int size)
 {
+    requireBuffer(buffer, size);
     auto* const to = static_cast<unsigned char*>(buffer);
     // Format readers take many fields byte by byte.
     if (size == 1 && unread()) {
@@ -83,6 +86,7 @@ std::span<unsigned char const> BufferedStream::lookAhead(unsigned int least)
 
 unsigned int BufferedStream::write(void const* buffer, unsigned int size)
 {
+    requireBuffer(buffer, size);
     auto const* const from = static_cast<unsigned char const*>(buffer);
     if (size == 1 && writing_ && current_ < end_) {
         buffer_.bytes()[current_++] = *from;

@@ -1,5 +1,7 @@
 #include "foundation/streams/hash_stream.h"
 
+#include "foundation/streams/caller_buffer.h"
+
 #include "foundation/values/byte_order.h"
 #include "foundation/values/text_bytes.h"
 
@@ -41,6 +43,7 @@ unsigned int HashStream::read(void* buffer, unsigned int size)
 
 unsigned int HashStream::write(void const* buffer, unsigned int size)
 {
+    requireBuffer(buffer, size);
     calculate(buffer, size);
     if (parent_ && size && parent_->write(buffer, size) < size)
         throw ZuException(ZuStatus::shortWrite);

@@ -1,5 +1,7 @@
 #include "foundation/streams/temp_buffer_stream.h"
 
+#include "foundation/streams/caller_buffer.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -19,6 +21,7 @@ void* TempBufferStream::getInterface(unsigned int id)
 
 unsigned int TempBufferStream::read(void* buffer, unsigned int size)
 {
+    requireBuffer(buffer, size);
     if (spilled_)
         return file_->read(buffer, size);
     unsigned int const count = std::min(size, size_ - position_);
@@ -31,6 +34,7 @@ unsigned int TempBufferStream::read(void* buffer, unsigned int size)
 
 unsigned int TempBufferStream::write(void const* buffer, unsigned int size)
 {
+    requireBuffer(buffer, size);
     if (!spilled_ && 1ULL * position_ + size > limit_)
         moveToFile();
     if (spilled_)

@@ -1,6 +1,7 @@
 #include "foundation/text_streams/encode_stream.h"
 
 #include "foundation/streams/buffered_stream.h"
+#include "foundation/streams/caller_buffer.h"
 #include "foundation/text_streams/alphabets.h"
 
 #include <algorithm>
@@ -67,8 +68,7 @@ unsigned int EncodeStream::write(void const* buffer, unsigned int size)
 {
     if (!parent_)
         throw ZuException(ZuStatus::missingObject);
-    if (!buffer && size > 0)
-        throw ZuException(ZuStatus::invalidArgument);
+    requireBuffer(buffer, size);
     auto const* const data = static_cast<unsigned char const*>(buffer);
     if (alphabet_.empty())
         encodeText(data, size);
@@ -151,7 +151,7 @@ void EncodeStream::writeLine()
 unsigned long long EncodeStream::seek(long long offset, ZU_SEEK_DIR origin, unsigned int segment)
 {
     ZuStream& parent = openParent();
-    if (offset != 0 || origin == ZU_SEEK_END)
+    if (offset != 0 || origin > ZU_SEEK_CURRENT)
         throw ZuException(ZuStatus::cannotSeek);
     if (origin == ZU_SEEK_CURRENT)
         return total_;

@@ -1,5 +1,6 @@
 #include "foundation/text_streams/eol_translation_stream.h"
 
+#include "foundation/streams/caller_buffer.h"
 #include "foundation/streams/hash_stream.h"
 #include "foundation/values/text_bytes.h"
 
@@ -94,11 +95,12 @@ unsigned int EOLTranslationStream::translate(unsigned char const* data, unsigned
 
 unsigned int EOLTranslationStream::read(void* buffer, unsigned int size)
 {
+    requireBuffer(buffer, size);
     auto* const target = static_cast<unsigned char*>(buffer);
     unsigned int delivered = 0;
     while (delivered < size) {
         if (bufferPosition_ == buffered_ && mode_ == ZU_EOL_NONE) {
-            unsigned int const count = openParent().read(target + delivered, size - delivered);
+            unsigned int const count = parent_->read(target + delivered, size - delivered);
             if (count == 0)
                 break;
             total_ += count;
@@ -107,7 +109,7 @@ unsigned int EOLTranslationStream::read(void* buffer, unsigned int size)
         }
         if (bufferPosition_ == buffered_) {
             unsigned char piece[pieceSize];
-            unsigned int const count = openParent().read(piece, pieceSize);
+            unsigned int const count = parent_->read(piece, pieceSize);
             if (count == 0)
                 break;
             if (total_ == 0)
@@ -157,7 +159,7 @@ unsigned long long EOLTranslationStream::seek(long long offset, ZU_SEEK_DIR orig
 {
     ZuStream& parent = openParent();
     bool const isHere = segment == 0 || segment == zuCurrentSegment;
-    if (!isHere || offset != 0 || origin == ZU_SEEK_END)
+    if (!isHere || offset != 0 || origin > ZU_SEEK_CURRENT)
         throw ZuException(ZuStatus::cannotSeek);
     if (origin == ZU_SEEK_CURRENT)
         return total_;

@@ -43,7 +43,7 @@ LineStream::LineStream(ZuStream* parent, unsigned int flags, unsigned int buffer
 bool LineStream::refill()
 {
     position_ = 0;
-    count_ = openParent().read(buffer_, buffer_.size());
+    count_ = parent_->read(buffer_, buffer_.size());
     parentEnded_ = count_ == 0;
     return !parentEnded_;
 }

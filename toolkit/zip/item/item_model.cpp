@@ -296,6 +296,16 @@ void ZipArchiveItem::takeCoding(ZipArchiveItem const& source)
     resetFlags();
 }
 
+void ZipArchiveItem::dropCoding()
+{
+    setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
+    setCompressMethod(ZuCompressMethod(ZU_METHOD_STORE));
+    setGeneralFlags(0, ZipGeneralFlag::descriptor);
+    delExtraField(ZipExtraField::winZipAes);
+    delExtraField(ZipExtraField::strongEncryption);
+    setVersion(10);
+}
+
 void ZipArchiveItem::takeHeaderDate(ZipArchiveItem const& source)
 {
     headerDate_ = source.getRawDosDateTime();

@@ -72,6 +72,8 @@ public:
     void setOptions(ZuItemOptions* options) override;
     // Takes back what the options changed: the data stay as they were in the source.
     void takeCoding(ZipArchiveItem const& source);
+    // For an entry without data.
+    void dropCoding();
     // Whether the header's date tells the right password.
     bool isCheckedByDate() const
     {

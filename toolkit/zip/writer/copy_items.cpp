@@ -202,9 +202,10 @@ bool isSizeAmbiguous(ZuExtractArchive& source, ZuArchiveItem& item)
     return source.getArchiveType() == ZU_ARCHIVE_GZIP && item.getCompressSize() > limit32 / bestRatio;
 }
 
-void copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& item, ZuStream* target)
+unsigned long long copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& item,
+                                ZuStream* target)
 {
-    copyVerified(context, source, item, source.extractStream(context, &item, decodedData), target);
+    return copyVerified(context, source, item, source.extractStream(context, &item, decodedData), target);
 }
 
 } // namespace
@@ -308,6 +309,7 @@ void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourc
     unsigned short wanted = getCopyOptions(*options) | (data.encryptCopy ? ZuItemOption::encryptCopies : 0);
     if ((wanted & ZuItemOption::signCopies) && !(wanted & ZuItemOption::keepSignatures))
         item.delExtraField(ZipExtraField::signature);
+    bool const isCodedAnew = wanted & (ZuItemOption::encryptCopies | ZuItemOption::compressCopies);
     // Nothing to decode; what is there is padding.
     if (sourceItem->getSize() == 0) {
         wanted &= ~(ZuItemOption::encryptCopies | ZuItemOption::compressCopies);
@@ -316,6 +318,13 @@ void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourc
     }
     if ((wanted & ZuItemOption::signCopies) && !(wanted & ZuItemOption::compressCopies))
         signCopy(*source, *sourceItem, *options, data);
+    // Other tools would go on to ask for the old password.
+    if (isCodedAnew && isEncryptedPadding(*source, *sourceItem, data)) {
+        item.dropCoding();
+        item.setCompressSize(0);
+        writeItem(data);
+        return;
+    }
     ZuPtr<ZuStream> const archive = source->extractStream(data.context, nullptr, rawData);
     ZuPtr<ZuStream> const entries = windowsOver(archive);
     std::optional<OldHeader> header;
@@ -420,6 +429,16 @@ void ZipCreateArchive::keepCertificates(ZuExtractArchive& source)
     auto const lock = lockShared();
     if (std::ranges::find(certificateStores_, store) == certificateStores_.end())
         certificateStores_.push_back(store);
+}
+
+// What an encrypted file has instead of data when it is empty. Some writers leave the size to the descriptor behind the
+// data, so that a size of 0 in the directory proves nothing.
+bool ZipCreateArchive::isEncryptedPadding(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZipCreateItemData& data)
+{
+    if (sourceItem.getSize() != 0 || !sourceItem.isEncrypted() || (sourceItem.getFlags() & ZuItemFlag::folder))
+        return false;
+    requireContext(data);
+    return copyVerified(data.context, source, sourceItem, HashStream::create(session_, nullptr, ZU_HASH_CRC32)) == 0;
 }
 
 // The encryption of other tools hides the method, and often the checksum. Under a new one, what a wrong password made

@@ -151,19 +151,20 @@ void ZipCreateArchive::openItem(ZuCompressMethod const& wanted, Output output, u
     data.compressStream->expectData(size == 0 && !data.sizeKnown ? zuCopyAll : size);
 }
 
-ZuPtr<ProgressStream> ZipCreateArchive::openInput(ZuItemOptions* options, ZipCreateItemData& data)
+ZuPtr<ProgressStream> ZipCreateArchive::openInput(ZuItemOptions* options, unsigned long long total,
+                                                  ZipCreateItemData& data)
 {
     setupHash(data.compressStream, options, data);
     bool const stored = data.compressStream->getCompressMethodID() == ZU_METHOD_STORE;
     ZuPtr<ProgressStream> progress = ProgressStream::create(data.context, this);
     progress->reset(getTranslateStream(data.context, data.hashStream, options), data.item,
-                    stored ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS, data.item->getSize(), nullptr);
+                    stored ? ZU_PROGRESS_STORE : ZU_PROGRESS_COMPRESS, total, nullptr);
     return progress;
 }
 
 bool ZipCreateArchive::moveData(Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data)
 try {
-    ZuPtr<ProgressStream> const input = openInput(options, data);
+    ZuPtr<ProgressStream> const input = openInput(options, data.item->getSize(), data);
     feed(input);
     input->close();
     closeStreams(data);

@@ -206,9 +206,7 @@ ZuArchiveItem* ZipCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& st
 
 void ZipCreateArchive::setupEmptyItem(ZuItemOptions* options, ZipCreateItemData& data)
 {
-    data.item->setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
-    data.item->setCompressMethod(ZuCompressMethod(ZU_METHOD_STORE));
-    data.item->setVersion(10);
+    data.item->dropCoding();
     if (data.context)
         data.context->notifyProgressResult(this, &*data.item, ZU_PROGRESS_STORE, nullptr, 0);
     data.item->setSize(0);
@@ -260,6 +258,9 @@ ZuArchiveItem* ZipCreateArchive::addItemBegin(ZuArchiveContext* context, ZuStat&
 ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                                 ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
 {
+    constexpr unsigned long long anyTotal = 0xFFFFFFFF;
+    constexpr unsigned int inOneGo = ZuArchiveFlag::sequential | ZipArchiveFlag::streamed;
+
     requireFreeOutput();
     if (!options)
         options = itemOptions_;
@@ -282,7 +283,8 @@ ZuArchiveItem* ZipCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuSta
         pendingOutput_ = chooseOutput(data);
         openItem(linkTarget ? ZuCompressMethod(ZU_METHOD_STORE) : getCompressMethod(stat, options), pendingOutput_,
                  zuCopyAll, data);
-        ZuPtr<ZuStream> input = openInput(options, data);
+        // Room is kept for any size, and that is what listeners hear: a total of 0 would look like the end.
+        ZuPtr<ZuStream> input = openInput(options, (archiveFlags_ & inOneGo) ? data.item->getSize() : anyTotal, data);
         if (linkTarget) {
             linkTarget(input);
             input->close();

@@ -142,8 +142,9 @@ protected:
     void openItem(ZuCompressMethod const& wanted, Output output, unsigned long long limit, ZipCreateItemData& data);
     void reserveLocalHeader(ZipCreateItemData& data);
     void writeOpenHeader(ZipCreateItemData& data);
-    // Takes the item's data, which go through hash, codec and cipher. It has to be closed before closeStreams.
-    ZuPtr<ProgressStream> openInput(ZuItemOptions* options, ZipCreateItemData& data);
+    // Takes the item's data, which go through hash, codec and cipher. It has to be closed before closeStreams. total is
+    // what listeners hear of their size.
+    ZuPtr<ProgressStream> openInput(ZuItemOptions* options, unsigned long long total, ZipCreateItemData& data);
     // False when the data turned out larger than before and may still be stored.
     bool moveData(Feed const& feed, ZuItemOptions* options, ZipCreateItemData& data);
     void closeStreams(ZipCreateItemData& data);
@@ -218,6 +219,7 @@ private:
     void copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem, std::span<unsigned char const> localFields,
                  ZipCreateItemData& data);
     void dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data);
+    bool isEncryptedPadding(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZipCreateItemData& data);
     void encryptAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                       ZipCreateItemData& data);
     void encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
