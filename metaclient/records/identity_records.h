@@ -44,6 +44,19 @@ public:
 
     int etag = 0, id = 0;
 
+    // Not every service repeats the id that it was asked for.
+    bool isIn(Json::Value const& answer, std::string const& askedFor) const override
+    {
+        return answer.isMember("id") ? RecordOf::isIn(answer, askedFor) : member(answer, "etag").isInt();
+    }
+    void decode(Json::Value const& in) override
+    {
+        int const account = id;
+        RecordOf::decode(in);
+        if (!in.isMember("id"))
+            id = account;
+    }
+
     static constexpr std::tuple fields{
         Field("etag", &Etag::etag, FieldKind::sent),
         Field("id", &Etag::id, FieldKind::sent),

@@ -20,6 +20,13 @@ std::string condition(std::string const& key, std::string const& value)
     return key + " eq '" + boost::replace_all_copy(value, "'", "''") + "'";
 }
 
+// Some services answer an error as if it were a record.
+void expectNoError(Json::Value const& answer)
+{
+    if (member(answer, "Message").isString())
+        throw DaxelException("HTTP Error", textMember(answer, "Message"));
+}
+
 } // namespace
 
 bool DaxelMetadata::get()
@@ -126,8 +133,7 @@ bool DaxelMetadata::fromJSONValue(Json::Value const& value)
 {
     if (!value.isObject())
         return false;
-    if (member(value, "Message").isString())
-        throw DaxelException("HTTP Error", textMember(value, "Message"));
+    expectNoError(value);
     bool const isDirty = value.get("remoteDirty", remoteDirty).asBool();
     bool const isOriginator = value.get("originator", originator).asBool();
     decode(value);
@@ -186,8 +192,7 @@ bool DaxelMetadata::loadAnswer(Json::Value const& answer, std::string const& id)
 
 void DaxelMetadata::expectIn(Json::Value const& answer, std::string const& id) const
 {
-    if (member(answer, "Message").isString())
-        throw DaxelException("HTTP Error", textMember(answer, "Message"));
+    expectNoError(answer);
     if (!answer.isObject() || !isIn(answer, id))
         throw oddAnswer("HTTP Response is malformed");
 }
@@ -219,10 +224,15 @@ Json::Value fetchList(std::string const& path)
     DCSR request;
     request.get(path);
     Json::Value const answer = request.takeAnswer();
-    if (member(answer, "Message").isString())
-        throw DaxelException("HTTP Error", textMember(answer, "Message"));
+    expectNoError(answer);
     if (!answer.isArray())
         throw oddAnswer("HTTP Response is malformed");
+    for (Json::Value const& element : answer) {
+        if (!element.isObject())
+            throw oddAnswer("HTTP Response is malformed");
+        if (!element.isMember("id"))
+            expectNoError(element);
+    }
     return answer;
 }
 

@@ -304,10 +304,11 @@ private:
             list.append(answer);
         }
         for (Json::Value const& element : list) {
-            T theirs;
-            if (isIn(element, hasNumber<T> ? idstr() : "") && theirs.update(element) &&
-                (theirs.geturn() == geturn() || !hasNumber<T>))
-                return self.yieldTo(theirs) ? Conflict::lost : Conflict::won;
+            if (!isIn(element, hasNumber<T> ? idstr() : ""))
+                continue;
+            boost::shared_ptr<T> const theirs = readRecord<T>(element);
+            if (theirs && (theirs->geturn() == geturn() || !hasNumber<T>))
+                return self.yieldTo(*theirs) ? Conflict::lost : Conflict::won;
         }
         return Conflict::unexplained;
     }

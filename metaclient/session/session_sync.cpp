@@ -43,6 +43,24 @@ void uploadUser()
 }
 
 // A record that the service refuses holds back neither the others nor what is new there. It stays for the script to
+bool isGone(DaxelException const& error)
+{
+    return error.isRefusal() && error.httpCode == 404;
+}
+
+// Another device may have deleted the record. When the host has something new to say in it, this one is in use, though.
+void uploadDevice()
+{
+    try {
+        myDevice->sync();
+    } catch (DaxelException const& error) {
+        if (myDevice->id == 0 || !isGone(error))
+            throw;
+        myDevice->id = 0;
+        myDevice->sync();
+    }
+}
+
 // correct, which hears of it once the rest is done.
 class Uploads {
 public:
@@ -61,7 +79,7 @@ public:
             return false;
         }
         passRefusals([] { uploadUser(); });
-        passRefusals([] { myDevice->sync(); });
+        passRefusals([] { uploadDevice(); });
         if (ignore_email_auth)
             myUser->authenticated = true;
         uploadLists();
@@ -182,6 +200,18 @@ void refreshLists()
     refreshForAssets(myFeatures);
     refreshList(myXPIDs);
     removeUnmarked(*myXPIDs);
+void refreshDevice()
+{
+    if (myDevice->id == 0 || myDevice->remoteDirty)
+        return;
+    try {
+        myDevice->refresh();
+    } catch (DaxelException const& error) {
+        if (!isGone(error))
+            throw;
+    }
+}
+
     setAsideUnsentOfLostAssets(assets);
 }
 
@@ -216,8 +246,7 @@ bool refreshAll(int etag, Uploads& uploads)
         throw oddAnswer("HTTP Response is malformed");
     }
     refreshPID();
-    if (myDevice->id != 0 && !myDevice->remoteDirty)
-        myDevice->refresh();
+    refreshDevice();
     if (_passwordChanged) {
         endSession();
         return false;
