@@ -7,6 +7,7 @@
 #include "session/state_processor.h"
 #include "settings.h"
 #include "sharing/asset_keys.h"
+#include "sharing/requested_assets.h"
 
 #include <optional>
 #include <set>
@@ -42,7 +43,6 @@ void uploadUser()
         myUser->sync();
 }
 
-// A record that the service refuses holds back neither the others nor what is new there. It stays for the script to
 bool isGone(DaxelException const& error)
 {
     return error.isRefusal() && error.httpCode == 404;
@@ -61,6 +61,7 @@ void uploadDevice()
     }
 }
 
+// A record that the service refuses holds back neither the others nor what is new there. It stays for the script to
 // correct, which hears of it once the rest is done.
 class Uploads {
 public:
@@ -133,29 +134,6 @@ void bringBackLostKeys(std::set<std::string> const& ofOtherKinds)
     }
 }
 
-// Whoever shares an asset with the user may never have been asked for it.
-void doubtNewAssets(URNMap<Asset> const& known)
-{
-    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
-        if (asset->owner != myPID->urn && !known.contains(asset->urn))
-            asset->isUnasked = asset->localDirty = true;
-}
-
-// The answer stays: requests may be deleted once they are granted.
-void trustRequestedAssets(URNMap<Asset> const& assets)
-{
-    // Nobody asks for an own asset. But the user's key to it has all members of a request, and would pass for one.
-    std::string const ownEnding = "-" + myPID->urn;
-    for (boost::shared_ptr<AssetRequest> const& request : recordsOf(myRequests)) {
-        boost::shared_ptr<Asset> const asset = assets.record(request->asset);
-        if (asset && asset->isUnasked && !asset->urn.ends_with(ownEnding) && request->participant == myPID->urn &&
-            !request->isForeign()) {
-            asset->isUnasked = false;
-            asset->localDirty = true;
-        }
-    }
-}
-
 // The service would refuse with every sync what is still to be uploaded for an asset that is gone. Requests stay, as
 // they may name one that is yet to be seen here.
 void setAsideUnsentOfLostAssets(URNMap<Asset> const& assets)
@@ -173,9 +151,9 @@ void setAsideUnsentOfLostAssets(URNMap<Asset> const& assets)
 
 void refreshLists()
 {
-    URNMap<Asset> const known(myAssets, false);
+    RequestedAssets const requested;
     refreshList(myAssets);
-    doubtNewAssets(known);
+    requested.doubtOthers();
     std::set<std::string> ofOtherKinds; // these the session leaves out, together with their keys
     for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
         if (asset->mark && asset->object_kind != "priv" && asset->object_kind != "dropbox") {
@@ -195,23 +173,11 @@ void refreshLists()
     bringBackLostKeys(ofOtherKinds);
     removeUnmarked(*myKeys);
     refreshForAssets(myRequests);
-    trustRequestedAssets(assets);
+    requested.trustRequested();
     refreshForAssets(myRights);
     refreshForAssets(myFeatures);
     refreshList(myXPIDs);
     removeUnmarked(*myXPIDs);
-void refreshDevice()
-{
-    if (myDevice->id == 0 || myDevice->remoteDirty)
-        return;
-    try {
-        myDevice->refresh();
-    } catch (DaxelException const& error) {
-        if (!isGone(error))
-            throw;
-    }
-}
-
     setAsideUnsentOfLostAssets(assets);
 }
 
@@ -232,6 +198,18 @@ void refreshPID()
     if (fresh.urn != myPID->urn || fresh.pubkey != myPID->pubkey)
         throw oddAnswer("HTTP Response is malformed");
     takeFresh(*myPID, fresh);
+}
+
+void refreshDevice()
+{
+    if (myDevice->id == 0 || myDevice->remoteDirty)
+        return;
+    try {
+        myDevice->refresh();
+    } catch (DaxelException const& error) {
+        if (!isGone(error))
+            throw;
+    }
 }
 
 // False when the password is another one by now, which ends the session.
