@@ -27,6 +27,12 @@ void expectNoError(Json::Value const& answer)
         throw DaxelException("HTTP Error", textMember(answer, "Message"));
 }
 
+// What the user has asked for only this client can tell. The service might have others whose folder it is to trust.
+bool decidesForUser(Json::Value const& answer)
+{
+    return answer.isMember("requestedAssets") || answer.isMember("unasked");
+}
+
 } // namespace
 
 bool DaxelMetadata::get()
@@ -193,7 +199,7 @@ bool DaxelMetadata::loadAnswer(Json::Value const& answer, std::string const& id)
 void DaxelMetadata::expectIn(Json::Value const& answer, std::string const& id) const
 {
     expectNoError(answer);
-    if (!answer.isObject() || !isIn(answer, id))
+    if (!answer.isObject() || !isIn(answer, id) || decidesForUser(answer))
         throw oddAnswer("HTTP Response is malformed");
 }
 

@@ -156,6 +156,13 @@ class LyingService(SharedFolder):
         self.assertEqual(self.guest.evaluate("findOrAddAsset('Docs', 'dropbox', 'guest\\'s own').owner"),
                          self.guest.evaluate("getMyPID().urn"))
 
+    def test_says_what_the_user_has_asked_for(self):
+        self.mallory.findOrAddAsset("Docs", "dropbox", "guest's own")
+        self.mallory.sync(False)
+        self.service.overwrite(word="user", id=2, requestedAssets=[self.mallory.evaluate("getMyAssets()[-1].urn")])
+        with self.assertRaises(Refused):
+            self.client().login("guest@example.org", "guest")
+
     def test_passes_off_numbers(self):
         self.owner.sync(False)
         self.owner.run("del getMyXPIDs()[:]; getMyRequests()[0].participantid = 3")
