@@ -153,7 +153,7 @@ void refreshLists()
 {
     RequestedAssets const requested;
     refreshList(myAssets);
-    requested.doubtOthers();
+    requested.doubtNew();
     std::set<std::string> ofOtherKinds; // these the session leaves out, together with their keys
     for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
         if (asset->mark && asset->object_kind != "priv" && asset->object_kind != "dropbox") {

@@ -11,13 +11,13 @@ std::string nameForHost(Asset const& asset)
     return asset.object_kind + "-" + asset.object_cookie;
 }
 
-// The owner has given it another cookie since it was made, and that is one of the user's own assets.
+// The owner has given it another cookie since it was made, and that is one of the user's own assets. Nobody has asked
+// for that, however often hosts repeat the request.
 bool hasTakenCookie(Asset const& asset)
 {
     std::string const name = nameForHost(asset);
-    return !asset.urn.starts_with(urnsafe(name) + "-") && findRecord(myAssets, [&](Asset const& own) {
-        return own.owner == myPID->urn && nameForHost(own) == name;
-    });
+    return !asset.urn.starts_with(urnsafe(name) + "-") &&
+           findRecord(myAssets, [&](Asset const& own) { return own.owner == myPID->urn && nameForHost(own) == name; });
 }
 
 // The urn ends with the owner who was asked. Nobody asks for an own asset; but the user's key to it has all members of
@@ -28,12 +28,27 @@ bool isRequested(Asset const& asset)
            !hasTakenCookie(asset);
 }
 
-} // namespace
-
 void rememberRequest(std::string const& asset)
 {
     if (myUser->requestedAssets.insert(asset).second)
         myUser->localDirty = true;
+}
+
+void trustWhatIsRequested()
+{
+    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
+        if (asset->isUnasked && isRequested(*asset)) {
+            asset->isUnasked = false;
+            asset->localDirty = true;
+        }
+}
+
+} // namespace
+
+void wantAsset(std::string const& urn)
+{
+    rememberRequest(urn);
+    trustWhatIsRequested();
 }
 
 RequestedAssets::RequestedAssets()
@@ -45,7 +60,7 @@ RequestedAssets::RequestedAssets()
     }
 }
 
-void RequestedAssets::doubtOthers() const
+void RequestedAssets::doubtNew() const
 {
     for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets)) {
         auto const known = namesForHost_.find(asset->urn);
@@ -55,16 +70,12 @@ void RequestedAssets::doubtOthers() const
     }
 }
 
-void RequestedAssets::trustRequested()
+void RequestedAssets::trustRequested() const
 {
     for (boost::shared_ptr<AssetRequest> const& request : recordsOf(myRequests))
         if (request->participant == myPID->urn && !request->isForeign())
             rememberRequest(request->asset);
-    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
-        if (asset->isUnasked && isRequested(*asset)) {
-            asset->isUnasked = false;
-            asset->localDirty = true;
-        }
+    trustWhatIsRequested();
 }
 
 } // namespace DaxelMeta

@@ -12,19 +12,20 @@
 
 namespace DaxelMeta {
 
-void rememberRequest(std::string const& asset);
+// From now on, also once the request is deleted, and when the service loses the asset for a while.
+void wantAsset(std::string const& urn);
 
-// Sorts them during a refresh.
+// Finds them during a refresh.
 class RequestedAssets {
 public:
     // Goes by the session's assets as they are before it.
     RequestedAssets();
 
-    // Once the assets are read again: of the others nobody knows yet.
-    void doubtOthers() const;
+    // Once the assets are read again. None that is new counts before a request for it is seen.
+    void doubtNew() const;
 
-    // Once the requests are, too.
-    static void trustRequested();
+    // Once the requests are, too. Another device may have made one.
+    void trustRequested() const;
 
 private:
     std::unordered_map<std::string, std::string> namesForHost_; // by urn

@@ -162,6 +162,9 @@ protected:
                 open(guest.devices[0]);
                 askForAsset(owner.folder);
                 sync(false);
+                open(guest.devices[1]);
+                if (perhaps()) // before it can know of the other one's request
+                    findOrAddAsset("", "dropbox", name);
             }
         for (Device& device : owner.devices) {
             open(device);

@@ -308,6 +308,7 @@ class DevicesOfAGuest(SharedFolder):
         self.owner.sync(False)
         for device in (self.guest, self.another_device()):
             device.sync(False)
+            device.askForAsset(self.folder)
             self.assertTrue(device.evaluate("findOrAddAsset('Diary', 'dropbox', 'own').owner == getMyPID().urn"))
 
 
