@@ -52,6 +52,14 @@ try:
     daxelmeta.login("ben@example.org", "Ben's password")
 except daxelmeta.DaxelException as error:
     sys.exit(f"{error.category}: {error.message}")
+ben.freeze()
+
+# On a new laptop he asks once more, and Anna needn't answer again. It tells the laptop that he wants this folder: others
+# may share one of the same cookie with him unasked.
+daxelmeta.login("ben@example.org", "Ben's password")
+daxelmeta.askForAsset(name)
+daxelmeta.sync(True)
+folder = daxelmeta.findOrAddAsset("Pictures", "dropbox", "/home/anna/Pictures")
 for key in daxelmeta.getMyKeys():
-    if key.allowed and key.asset == daxelmeta.AKFToAssetURN(name):
+    if key.allowed and key.asset == folder.urn:
         print("Ben's key to the folder:", daxelmeta.decryptSessionKey(key.keymaterial))

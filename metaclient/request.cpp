@@ -7,8 +7,10 @@
 
 #include <curl/curl.h>
 #include <strings.h>
+#include <unistd.h>
 
 #include <array>
+#include <map>
 #include <memory>
 #include <new>
 
@@ -40,9 +42,15 @@ std::size_t appendToAnswer(char const* data, std::size_t size, std::size_t count
 
 // Keeps the connection open between requests, and lasts as long as the process: at its end the libraries behind it may
 // be gone before static objects are.
+//
+// A forked child gets one of its own and never touches its parent's again. Even to clean that up would end the parent's
+// TLS session.
 CURL* sharedHandle()
 {
-    static CURL* const handle = curl_easy_init();
+    static auto& handles = *new std::map<pid_t, CURL*>;
+    CURL*& handle = handles[getpid()];
+    if (!handle)
+        handle = curl_easy_init();
     static std::string const caFile = certFile;
     // libcurl quietly repeats a request whose connection the service had closed. It counts that over the whole life of
     // the handle, though, and fails each sixth time.

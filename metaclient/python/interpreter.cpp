@@ -4,10 +4,12 @@
 #include "request.h"
 
 #include <boost/python.hpp>
+#include <pthread.h>
 
 #include <atomic>
 #include <chrono>
 #include <mutex>
+#include <new>
 #include <thread>
 
 namespace DaxelMeta {
@@ -95,6 +97,8 @@ public:
                       std::exchange(traceback_, nullptr));
     }
 
+    void startAnew() { new (&transfer_) std::timed_mutex; }
+
 private:
     // The crypto library clears up while the process ends, and a transfer of another thread would crash in it.
     struct LastTransfer {
@@ -120,10 +124,21 @@ Interpreter::LastTransfer::~LastTransfer()
 std::timed_mutex sessionMutex;
 std::thread::id sessionUser; // guarded by the interpreter's lock
 
+// Of the parent's threads a forked child has only the one that forked. What the others held would stay locked for ever.
+void unlockInForkedChild()
+{
+    interpreter.startAnew();
+    if (sessionUser != std::this_thread::get_id()) {
+        new (&sessionMutex) std::timed_mutex;
+        sessionUser = {};
+    }
+}
+
 } // namespace
 
 void shareInterpreterDuringRequests()
 {
+    pthread_atfork(nullptr, nullptr, unlockInForkedChild);
     transferObserver = &interpreter;
     boost::python::register_exception_translator<Interruption>([](Interruption const&) { interpreter.raiseAgain(); });
 }

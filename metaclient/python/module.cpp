@@ -39,9 +39,9 @@ service. What functions and scripts change in the session is uploaded by the nex
 take turns.
 
 A folder is an Asset with keys (AssetKey), each encrypted for one person. Whoever wants access asks for it with the text
-of Asset.asAKF (askForAsset, sync). The owner's next sync brings an AssetRequest with the disposition "notify", to be
-answered by respondToRequest and sync. Of the keys in getMyKeys() for an asset, those that are allowed may be used, and
-the one with the highest keysequence is for new data: decryptSessionKey opens it.
+of Asset.asAKF (askForAsset, sync), once on each device. The owner's next sync brings an AssetRequest with the
+disposition "notify", to be answered by respondToRequest and sync. Of the keys in getMyKeys() for an asset, those that
+are allowed may be used, and the one with the highest keysequence is for new data: decryptSessionKey opens it.
 
 The host stores what serializeAll gives it, and opens the next session with restoreAll and login.
 
@@ -127,8 +127,8 @@ void registerAccountFunctions()
 void registerSharingFunctions()
 {
     def("findOrAddAsset", exclusive<findOrAddAsset>, args("name", "kind", "cookie"),
-        "The user's Asset of that kind and cookie, or one that the user has asked others for. If\n"
-        "there is none, a new one with its first key, which the next sync uploads.\n\n"
+        "The oldest Asset of that kind and cookie, among the user's own and those that the user has\n"
+        "asked others for. If there is none, a new one with its first key, which the next sync uploads.\n\n"
         "The kind is \"dropbox\" for what can be shared. The cookie is the host's own name for the\n"
         "object, such as the path of a folder.");
     def("generateAssetUrn", generateAssetUrn, args("kind", "cookie", "owner"),
@@ -138,7 +138,10 @@ void registerSharingFunctions()
         "such text.");
     def("askForAsset", exclusive<askForAsset>, args("akf"),
         "Asks for access to the asset that a text of Asset.asAKF names. The next sync sends the\n"
-        "request.");
+        "request.\n\n"
+        "Call it on each new device of the user, too, before findOrAddAsset. Where access is granted\n"
+        "already it asks nobody, but tells the device that the user wants this asset: others may share\n"
+        "one of the same cookie unasked.");
     def("respondToRequest", exclusive<respondToRequest>, args("request", "answer"),
         "Answers an AssetRequest with \"allow\" or \"deny\". The next sync sends the answer and the keys.");
     def("changeAccess", exclusive<changeAccess>, args("right", "access"),

@@ -4,6 +4,8 @@
 
 #include "records/record_fields.h"
 
+#include <set>
+
 namespace DaxelMeta {
 
 // One installation of the host.
@@ -41,6 +43,19 @@ class Etag : public RecordOf<Etag> {
 public:
     char const* stem() const override { return "etag"; }
     std::string idstr() const override { return idText(id); }
+
+    // Not every service repeats the id that it was asked for.
+    bool isIn(Json::Value const& answer, std::string const& askedFor) const override
+    {
+        return answer.isMember("id") ? RecordOf::isIn(answer, askedFor) : member(answer, "etag").isInt();
+    }
+    void decode(Json::Value const& in) override
+    {
+        int const account = id;
+        RecordOf::decode(in);
+        if (!in.isMember("id"))
+            id = account;
+    }
 
     int etag = 0, id = 0;
 
@@ -89,6 +104,8 @@ public:
     bool authenticated = false, allow_access = false, email_pending = false;
     std::string sidurl, sproxy, record, signature;
     std::string newSproxy; // of a new password, until the service has it in "sproxy"
+    // By their urns. Requests may be deleted once they are answered, and the service may lose an asset for a while.
+    std::set<std::string> requestedAssets;
     int id = 0, ownerid = 0;
 
     static constexpr std::tuple fields{
@@ -104,6 +121,7 @@ public:
         Field("record", &User::record, FieldKind::note),
         Field("signature", &User::signature, FieldKind::sent),
         Field("newSproxy", &User::newSproxy, FieldKind::own),
+        Field("requestedAssets", &User::requestedAssets, FieldKind::ownUnseen),
         Field("id", &User::id, FieldKind::sent),
         Field("ownerid", &User::ownerid, FieldKind::received),
     };

@@ -20,6 +20,19 @@ std::string condition(std::string const& key, std::string const& value)
     return key + " eq '" + boost::replace_all_copy(value, "'", "''") + "'";
 }
 
+// Some services answer an error as if it were a record.
+void expectNoError(Json::Value const& answer)
+{
+    if (member(answer, "Message").isString())
+        throw DaxelException("HTTP Error", textMember(answer, "Message"));
+}
+
+// What the user has asked for only this client can tell. The service might have others whose folder it is to trust.
+bool decidesForUser(Json::Value const& answer)
+{
+    return answer.isMember("requestedAssets") || answer.isMember("unasked");
+}
+
 } // namespace
 
 bool DaxelMetadata::get()
@@ -126,8 +139,7 @@ bool DaxelMetadata::fromJSONValue(Json::Value const& value)
 {
     if (!value.isObject())
         return false;
-    if (member(value, "Message").isString())
-        throw DaxelException("HTTP Error", textMember(value, "Message"));
+    expectNoError(value);
     bool const isDirty = value.get("remoteDirty", remoteDirty).asBool();
     bool const isOriginator = value.get("originator", originator).asBool();
     decode(value);
@@ -186,9 +198,8 @@ bool DaxelMetadata::loadAnswer(Json::Value const& answer, std::string const& id)
 
 void DaxelMetadata::expectIn(Json::Value const& answer, std::string const& id) const
 {
-    if (member(answer, "Message").isString())
-        throw DaxelException("HTTP Error", textMember(answer, "Message"));
-    if (!answer.isObject() || !isIn(answer, id))
+    expectNoError(answer);
+    if (!answer.isObject() || !isIn(answer, id) || decidesForUser(answer))
         throw oddAnswer("HTTP Response is malformed");
 }
 
@@ -219,10 +230,15 @@ Json::Value fetchList(std::string const& path)
     DCSR request;
     request.get(path);
     Json::Value const answer = request.takeAnswer();
-    if (member(answer, "Message").isString())
-        throw DaxelException("HTTP Error", textMember(answer, "Message"));
+    expectNoError(answer);
     if (!answer.isArray())
         throw oddAnswer("HTTP Response is malformed");
+    for (Json::Value const& element : answer) {
+        if (!element.isObject())
+            throw oddAnswer("HTTP Response is malformed");
+        if (!element.isMember("id"))
+            expectNoError(element);
+    }
     return answer;
 }
 

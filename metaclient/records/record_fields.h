@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <concepts>
 #include <limits>
+#include <set>
 #include <string>
 #include <tuple>
 #include <type_traits>
@@ -51,6 +52,9 @@ struct Field {
     {
         if constexpr (std::is_constructible_v<Json::Value, Member>)
             object[Json::StaticString(name)] = record.*member;
+        else if constexpr (std::is_same_v<Member, std::set<std::string>>)
+            for (std::string const& text : record.*member)
+                object[Json::StaticString(name)].append(text);
     }
 
     void read(Record& record, Json::Value const& object) const
@@ -61,6 +65,9 @@ struct Field {
             record.*member = DaxelMeta::member(object, name).asInt();
         else if constexpr (std::is_same_v<Member, bool>)
             record.*member = DaxelMeta::member(object, name).asBool();
+        else if constexpr (std::is_same_v<Member, std::set<std::string>>)
+            for (Json::Value const& text : DaxelMeta::member(object, name))
+                (record.*member).insert(text.asString());
     }
 
     char const* name; // in JSON and in scripts
@@ -304,10 +311,11 @@ private:
             list.append(answer);
         }
         for (Json::Value const& element : list) {
-            T theirs;
-            if (isIn(element, hasNumber<T> ? idstr() : "") && theirs.update(element) &&
-                (theirs.geturn() == geturn() || !hasNumber<T>))
-                return self.yieldTo(theirs) ? Conflict::lost : Conflict::won;
+            if (!isIn(element, hasNumber<T> ? idstr() : ""))
+                continue;
+            boost::shared_ptr<T> const theirs = readRecord<T>(element);
+            if (theirs && (theirs->geturn() == geturn() || !hasNumber<T>))
+                return self.yieldTo(*theirs) ? Conflict::lost : Conflict::won;
         }
         return Conflict::unexplained;
     }

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "json.h"
+#include "log.h"
 #include "records/record.h"
 
 #include <boost/make_shared.hpp>
@@ -13,6 +14,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -59,6 +61,20 @@ boost::shared_ptr<RecordList<T>> queryClass(std::string const& path)
     return list;
 }
 
+// Empty for an element of a list that somebody has made badly.
+template <class T>
+boost::shared_ptr<T> readRecord(Json::Value const& element)
+{
+    auto const record = boost::make_shared<T>();
+    try {
+        if (record->update(element) && record->isIn(element, ""))
+            return record;
+    } catch (DaxelException const&) {
+    } catch (Json::Exception const&) {
+    }
+    return nullptr;
+}
+
 // A list's records by urn, as they are now. Of two with the same urn the later one counts.
 template <class T>
 class URNMap : public std::unordered_map<std::string, boost::shared_ptr<T>> {
@@ -81,14 +97,21 @@ public:
     }
 };
 
-// Takes over what the service has and marks it. Records that stay unmarked are gone there.
+// Takes over what the service has and marks it. Records that stay unmarked are gone there. One that can't be read holds
+// back no others, and what the list has of it stays.
 template <class T>
 void refreshList(boost::shared_ptr<RecordList<T>> list)
 {
-    boost::shared_ptr<RecordList<T>> const fetched = queryClass<T>(T().stem());
+    Json::Value const answer = fetchList(T().stem());
     URNMap<T> const known(list, true); // scripts may have changed the list during the request
-    for (boost::shared_ptr<T> const& record : *fetched) {
-        if (boost::shared_ptr<T> const old = known.record(record->geturn())) {
+    std::set<int> unreadable;          // ids, and 0 for a record of which not even that is known
+    for (Json::Value const& element : answer) {
+        boost::shared_ptr<T> const record = readRecord<T>(element);
+        if (!record) {
+            Json::Value const& id = member(element, "id");
+            unreadable.insert(id.isInt() ? id.asInt() : 0);
+            logLine(1, "BAD record among those of the kind %s", T().stem());
+        } else if (boost::shared_ptr<T> const old = known.record(record->geturn())) {
             old->takeListed(*record);
             old->mark = true;
         } else {
@@ -96,6 +119,9 @@ void refreshList(boost::shared_ptr<RecordList<T>> list)
             list->push_back(record);
         }
     }
+    if (!unreadable.empty())
+        for (boost::shared_ptr<T> const& record : recordsOf(list))
+            record->mark = record->mark || unreadable.contains(record->id) || unreadable.contains(0);
 }
 
 // The same for records that belong to assets: those of other assets than the session's lose their mark again.

@@ -7,6 +7,7 @@
 #include "session/state_processor.h"
 #include "settings.h"
 #include "sharing/asset_keys.h"
+#include "sharing/requested_assets.h"
 
 #include <optional>
 #include <set>
@@ -42,6 +43,24 @@ void uploadUser()
         myUser->sync();
 }
 
+bool isGone(DaxelException const& error)
+{
+    return error.isRefusal() && error.httpCode == 404;
+}
+
+// Another device may have deleted the record. When the host has something new to say in it, this one is in use, though.
+void uploadDevice()
+{
+    try {
+        myDevice->sync();
+    } catch (DaxelException const& error) {
+        if (myDevice->id == 0 || !isGone(error))
+            throw;
+        myDevice->id = 0;
+        myDevice->sync();
+    }
+}
+
 // A record that the service refuses holds back neither the others nor what is new there. It stays for the script to
 // correct, which hears of it once the rest is done.
 class Uploads {
@@ -61,7 +80,7 @@ public:
             return false;
         }
         passRefusals([] { uploadUser(); });
-        passRefusals([] { myDevice->sync(); });
+        passRefusals([] { uploadDevice(); });
         if (ignore_email_auth)
             myUser->authenticated = true;
         uploadLists();
@@ -115,29 +134,6 @@ void bringBackLostKeys(std::set<std::string> const& ofOtherKinds)
     }
 }
 
-// Whoever shares an asset with the user may never have been asked for it.
-void doubtNewAssets(URNMap<Asset> const& known)
-{
-    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
-        if (asset->owner != myPID->urn && !known.contains(asset->urn))
-            asset->isUnasked = asset->localDirty = true;
-}
-
-// The answer stays: requests may be deleted once they are granted.
-void trustRequestedAssets(URNMap<Asset> const& assets)
-{
-    // Nobody asks for an own asset. But the user's key to it has all members of a request, and would pass for one.
-    std::string const ownEnding = "-" + myPID->urn;
-    for (boost::shared_ptr<AssetRequest> const& request : recordsOf(myRequests)) {
-        boost::shared_ptr<Asset> const asset = assets.record(request->asset);
-        if (asset && asset->isUnasked && !asset->urn.ends_with(ownEnding) && request->participant == myPID->urn &&
-            !request->isForeign()) {
-            asset->isUnasked = false;
-            asset->localDirty = true;
-        }
-    }
-}
-
 // The service would refuse with every sync what is still to be uploaded for an asset that is gone. Requests stay, as
 // they may name one that is yet to be seen here.
 void setAsideUnsentOfLostAssets(URNMap<Asset> const& assets)
@@ -155,9 +151,9 @@ void setAsideUnsentOfLostAssets(URNMap<Asset> const& assets)
 
 void refreshLists()
 {
-    URNMap<Asset> const known(myAssets, false);
+    RequestedAssets const requested;
     refreshList(myAssets);
-    doubtNewAssets(known);
+    requested.doubtNew();
     std::set<std::string> ofOtherKinds; // these the session leaves out, together with their keys
     for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
         if (asset->mark && asset->object_kind != "priv" && asset->object_kind != "dropbox") {
@@ -177,7 +173,7 @@ void refreshLists()
     bringBackLostKeys(ofOtherKinds);
     removeUnmarked(*myKeys);
     refreshForAssets(myRequests);
-    trustRequestedAssets(assets);
+    requested.trustRequested();
     refreshForAssets(myRights);
     refreshForAssets(myFeatures);
     refreshList(myXPIDs);
@@ -204,6 +200,18 @@ void refreshPID()
     takeFresh(*myPID, fresh);
 }
 
+void refreshDevice()
+{
+    if (myDevice->id == 0 || myDevice->remoteDirty)
+        return;
+    try {
+        myDevice->refresh();
+    } catch (DaxelException const& error) {
+        if (!isGone(error))
+            throw;
+    }
+}
+
 // False when the password is another one by now, which ends the session.
 bool refreshAll(int etag, Uploads& uploads)
 {
@@ -216,8 +224,7 @@ bool refreshAll(int etag, Uploads& uploads)
         throw oddAnswer("HTTP Response is malformed");
     }
     refreshPID();
-    if (myDevice->id != 0 && !myDevice->remoteDirty)
-        myDevice->refresh();
+    refreshDevice();
     if (_passwordChanged) {
         endSession();
         return false;

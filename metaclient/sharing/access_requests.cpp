@@ -2,6 +2,7 @@
 
 #include "json.h"
 #include "sharing/asset_keys.h"
+#include "sharing/requested_assets.h"
 
 namespace DaxelMeta {
 
@@ -36,10 +37,7 @@ std::string AKFToAssetURN(std::string const& akf)
 void askForAsset(std::string const& akf)
 {
     std::string const urn = AKFToAssetURN(akf);
-    if (boost::shared_ptr<Asset> const shared = assetOf(urn); shared && shared->isUnasked) {
-        shared->isUnasked = false;
-        shared->localDirty = true;
-    }
+    wantAsset(urn);
     if (rightOf(myPID->urn, urn) || findRecord(myRequests, [&](auto const& request) { return request.asset == urn; }))
         return;
     auto const request = boost::make_shared<AssetRequest>();

@@ -32,20 +32,28 @@ int nextSequence(Asset const& asset)
     return newest;
 }
 
-// Others choose the kind and the cookie of what they share with the user, and can read what is encrypted for it. So the
-// user's own asset comes first, nobody else's is private to the user, and what the user never asked for doesn't count.
+// Others choose the kind and the cookie of what they share with the user, and can read what is encrypted for it. So
+// nobody else's asset is private to the user, and what the user never asked for doesn't count.
+bool countsForUser(Asset const& asset)
+{
+    return asset.owner == myPID->urn || (asset.object_kind != "priv" && !asset.isUnasked);
+}
+
+// The oldest is the same on all devices, and stays it. A device that doesn't know yet that a shared folder is wanted
+// may add one of the user's own, which the folder's owner could not open.
 boost::shared_ptr<Asset> knownAsset(std::string const& kind, std::string const& cookie)
 {
-    boost::shared_ptr<Asset> shared;
-    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets)) {
-        if (asset->object_kind != kind || asset->object_cookie != cookie)
-            continue;
-        if (asset->owner == myPID->urn)
-            return asset;
-        if (!shared && kind != "priv" && !asset->isUnasked)
-            shared = asset;
-    }
-    return shared;
+    auto const age = [](Asset const& asset) {
+        // Somebody else may have put the user down as the owner.
+        bool const isDoubtful = asset.owner == myPID->urn && asset.isForeign();
+        return std::pair(isDoubtful, asset.id == 0 ? std::numeric_limits<int>::max() : asset.id);
+    };
+    boost::shared_ptr<Asset> oldest;
+    for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
+        if (asset->object_kind == kind && asset->object_cookie == cookie && countsForUser(*asset) &&
+            (!oldest || age(*asset) < age(*oldest)))
+            oldest = asset;
+    return oldest;
 }
 
 bool hasUsersKey(Asset const& asset)

@@ -1,7 +1,9 @@
 // Random days of three users with two devices each. They change their passwords, let each other into their folders and
 // shut each other out, over a connection that may break at any request, in processes that may be killed at any request
-// and while the host stores any entry. However the day went, the password that was set last opens the account and no
-// other does, and those who may open a folder hold its newest key, and nobody else.
+// and while the host stores any entry. They put requests and devices away that have served, and now and then somebody
+// invites another one into a folder that bears the name of theirs. However the day went, the password that was set last
+// opens the account and no other does, those who may open a folder hold its newest key, and nobody else, and all use
+// the same folder under its name.
 //
 // HISTORY_SEED=7 plays one seed, HISTORY_SEED=new ever new ones until one fails.
 
@@ -32,7 +34,8 @@ struct Device {
 };
 
 struct Person {
-    std::string name, urn, folder;
+    std::string name, urn, folder, folderName;
+    Person* impostor = nullptr; // has a folder of the same name, which is older
     // The one that was set last. Behind it those of later attempts whose end nobody knows.
     std::vector<std::string> passwords;
     std::string formerPassword;
@@ -52,11 +55,18 @@ protected:
             open(person.devices[0]);
             createAccount(person.email(), person.name, person.name, "");
             person.urn = myPID->urn;
-            sync(true);
+            nameDevice("desktop");
             open(person.devices[1]);
             login(person.email(), person.name);
-            sync(true);
+            nameDevice("laptop");
         }
+    }
+
+    static void nameDevice(std::string const& name)
+    {
+        myDevice->urn = myDevice->name = name;
+        myDevice->changed();
+        sync(true);
     }
 
     // Each device has a session of its own; one of them is at work.
@@ -81,6 +91,8 @@ protected:
         SCOPED_TRACE("HISTORY_SEED=" + std::to_string(seed));
         random_.seed(seed);
         mayDie_ = perhaps();
+        for (char const* const manner : {"unreadable records", "no answered requests", "etags without id"})
+            adopt(manner, perhaps());
         for (Person& person : people_)
             shareFolder(person, person.name + "'s folder " + std::to_string(seed));
         // Where each guest is one device's business, the user's last word counts. Else that of the service does.
@@ -91,7 +103,7 @@ protected:
             open(person.devices[isDivided ? guest % 2 : device]);
             if (!loggedIn())
                 logIn(person);
-            switch (upTo(8)) {
+            switch (upTo(12)) {
             case 0:
             case 1:
             case 2:
@@ -104,21 +116,45 @@ protected:
             case 4:
                 store(person, perhaps() ? 1000 : upTo(12));
                 break;
+            case 5:
+                work(person, deleteAnsweredRequests);
+                break;
+            case 6:
+                findOrAddAsset("", "dropbox", people_[guest].folderName);
+                break;
+            case 7:
+                work(person, [&] { perhaps() ? DaxelMeta::Device(*myDevice).del() : (myDevice->changed(), true); });
+                break;
             default:
                 work(person, [] { sync(false); });
             }
         }
         settle();
+        adopt("unreadable records", false); // the queries below want to see all
         for (Person& person : people_) {
             expectPasswordToOpen(person);
             expectNewestKeyWithTheAllowed(person, isDivided);
+            expectOneFolderOfTheName(person);
         }
+    }
+
+    void adopt(char const* manner, bool isAdopted)
+    {
+        Json::Value arguments;
+        arguments["manner"] = manner;
+        arguments["given_up"] = !isAdopted;
+        service_.control("adopt", arguments);
     }
 
     void shareFolder(Person& owner, std::string const& name)
     {
         owner.intended.clear();
+        owner.folderName = name;
+        owner.impostor = &people_[upTo(3)];
+        if (owner.impostor != &owner)
+            inviteUnasked(*owner.impostor, owner);
         open(owner.devices[0]);
+        sync(false);
         owner.folder = findOrAddAsset(name, "dropbox", name)->urn;
         sync(false);
         for (Person& guest : people_)
@@ -126,11 +162,36 @@ protected:
                 open(guest.devices[0]);
                 askForAsset(owner.folder);
                 sync(false);
+                open(guest.devices[1]);
+                if (perhaps()) // before it can know of the other one's request
+                    findOrAddAsset("", "dropbox", name);
             }
         for (Device& device : owner.devices) {
             open(device);
             sync(false);
         }
+    }
+
+    // Who then writes into that folder can be read by its owner.
+    void inviteUnasked(Person& impostor, Person const& victim)
+    {
+        open(impostor.devices[0]);
+        auto const right = boost::make_shared<AssetRight>();
+        right->asset = findOrAddAsset("", "dropbox", victim.folderName)->urn;
+        right->owner = impostor.urn;
+        right->participant = victim.urn;
+        right->access = "allow";
+        myRights->push_back(right);
+        sync(false);
+    }
+
+    static void deleteAnsweredRequests()
+    {
+        for (boost::shared_ptr<AssetRequest> const& request : recordsOf(myRequests))
+            if (request->disposition == "delete") {
+                request->del();
+                std::erase(*myRequests, request);
+            }
     }
 
     void decide(Person& owner, Person const& guest, std::string const& access)
@@ -217,6 +278,16 @@ protected:
             serials.push_back(boost::make_shared<Serial>(Serial{name, value}));
         restoreAll(serials);
         logIn(person);
+        if (current_ == &person.devices[0])
+            askForFolders(person);
+    }
+
+    // As hosts do for the folders that they are to show. A device that joined later has it still to do.
+    void askForFolders(Person const& guest)
+    {
+        for (Person const& owner : people_)
+            if (&owner != &guest && !owner.folder.empty())
+                askForAsset(owner.folder);
     }
 
     static bool opens(Person const& person, std::string const& password)
@@ -293,6 +364,20 @@ protected:
             for (Device& device : person.devices) {
                 open(device);
                 EXPECT_EQ(newestUsableKey(owner) == key, allowed.contains(person.urn)) << person.name;
+            }
+    }
+
+    // Or the others could not open what somebody puts into another one.
+    void expectOneFolderOfTheName(Person const& owner)
+    {
+        for (Person& person : people_)
+            for (Device& device : person.devices) {
+                if (&person == owner.impostor && &person != &owner)
+                    continue;
+                open(device);
+                if (&device == &person.devices[1])
+                    askForFolders(person);
+                EXPECT_EQ(findOrAddAsset("", "dropbox", owner.folderName)->urn, owner.folder) << person.name;
             }
     }
 

@@ -127,6 +127,15 @@ class Control:
     def demand_token_for_sids(self):
         self.store.sid_writes_need_token = True
 
+    def adopt(self, manner, given_up=False):
+        """Does what some services do. Their manners:
+
+        "unreadable records"    each list has one that somebody has made badly
+        "no answered requests"  a request goes as soon as a right answers it
+        "etags without id"
+        """
+        (self.store.manners.discard if given_up else self.store.manners.add)(manner)
+
     def prepare_answer(self, status, body="", path=None, skip=0, carry_out=False, to_all=False):
         """Decides the answer to the next request, or to the next whose path contains the given text.
 

@@ -39,6 +39,7 @@ class Store:
         self.last_id = {}
         self.challenges, self.tokens = set(), {}
         self.sid_writes_need_token = False
+        self.manners = set()  # see Control.adopt
 
     def handle(self, method, address, token, text):
         """Answers one request with a status and a JSON value, or raises a Refusal."""
@@ -65,7 +66,8 @@ class Store:
         if caller is None:
             raise Refusal(401, "Log in first")
         if word == "etag" and method == "GET" and key == str(caller):
-            return 200, {"etag": self.records["user"][caller].body["etag"], "id": caller}
+            etag = {"etag": self.records["user"][caller].body["etag"]}
+            return 200, etag if "etags without id" in self.manners else {**etag, "id": caller}
         if word not in self.records or word in ("sid", "sproxy"):
             raise Refusal(404, "No such address")
         if method == "GET" and not key:
@@ -151,6 +153,9 @@ class Store:
             raise Refusal(409, "There is such a record", "Revision")
         record = self.add(caller, word, sent)
         self.count(caller, self.onlookers(caller, record))
+        request = self.by_urn.get(("assetrequest", *record.urn[1:])) if word == "assetright" else None
+        if request and "no answered requests" in self.manners:
+            self.delete(caller, request)
         return 201, record.body
 
     def add(self, maker, word, sent):
@@ -199,7 +204,8 @@ class Store:
         if bool(query) != bool(conditions):
             raise Refusal(400, "Unreadable filter")
         known = self.known_identities(caller) if word == "xpid" else ()
-        return [
+        unreadable = {"id": 1000000, "record": {"revision": "first"}, "signature": ""}
+        return [unreadable] * ("unreadable records" in self.manners) + [
             record.body
             for record in self.records[word].values()
             if (record.maker in known if word == "xpid" else self.sees(caller, record))

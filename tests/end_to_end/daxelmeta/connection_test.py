@@ -246,6 +246,63 @@ assert not failures, failures
         self.assertEqual(owner.evaluate("len(Asset.queryAll())"), 21)
 
 
+class ForkedHost(unittest.TestCase):
+    def test_has_a_connection_for_each_process(self):
+        """Two children ask at the same time as their parent, which goes on after they have ended."""
+        script = """
+import os, sys
+from daxelmeta import *
+
+def ask(path, expected):
+    for i in range(20):
+        answer = DCSR().get(path)
+        assert expected in answer, answer
+
+setLogLevel(0)
+setPrefix(sys.argv[1])
+setCertFile(sys.argv[2])
+createAccount("owner@example.org", "Owner", "secret", "")
+for child in "12":
+    if os.fork() == 0:
+        ask("sproxy/owner%40example.org/?" + child, '"email"')
+        sys.exit()
+ask("etag/1/", '"etag"')
+for child in "12":
+    assert os.wait()[1] == 0
+ask("etag/1/", '"etag"')
+"""
+        for options in ([], ["--plain"]):
+            with self.subTest(options), ServiceProcess(*options) as service:
+                run_client("-c", script, service.prefix, service.ca_file)
+                connections = {}
+                for request in service.requests():
+                    connections.setdefault(request["path"], set()).add(request["connection"])
+                own = connections["etag/1/"]
+                self.assertEqual(len(own), 1)
+                self.assertEqual(own, connections["pid/"])
+                children = [connections["sproxy/owner%40example.org/?" + child] for child in "12"]
+                self.assertEqual(len(set.union(own, *children)), 3)
+
+
+    def test_has_children_that_wait_for_none_of_its_threads(self):
+        with ServiceProcess("--plain") as service, socket.create_server(("127.0.0.1", 0)) as silent:
+            run_client("-c", """
+import os, sys, threading, time
+from daxelmeta import *
+
+setLogLevel(0)
+setPrefix(sys.argv[1])
+threading.Thread(target=DCSR().get, args=[""], daemon=True).start()
+time.sleep(0.3)
+child = os.fork()
+if child == 0:
+    setPrefix(sys.argv[2])
+    DCSR().get("challenge")
+    sys.exit()
+assert os.waitpid(child, 0)[1] == 0
+""", f"http://127.0.0.1:{silent.getsockname()[1]}/", service.prefix)
+
+
 class EndOfTheProcess(ServiceCase):
     def test_may_come_during_a_request(self):
         """It takes the crypto library away from threads that go on."""

@@ -156,6 +156,13 @@ class LyingService(SharedFolder):
         self.assertEqual(self.guest.evaluate("findOrAddAsset('Docs', 'dropbox', 'guest\\'s own').owner"),
                          self.guest.evaluate("getMyPID().urn"))
 
+    def test_says_what_the_user_has_asked_for(self):
+        self.mallory.findOrAddAsset("Docs", "dropbox", "guest's own")
+        self.mallory.sync(False)
+        self.service.overwrite(word="user", id=2, requestedAssets=[self.mallory.evaluate("getMyAssets()[-1].urn")])
+        with self.assertRaises(Refused):
+            self.client().login("guest@example.org", "guest")
+
     def test_passes_off_numbers(self):
         self.owner.sync(False)
         self.owner.run("del getMyXPIDs()[:]; getMyRequests()[0].participantid = 3")
@@ -248,6 +255,61 @@ class SomebodyElsesFolder(ServiceCase):
         user.run("[request.delete() for request in getMyRequests()]")
         user.sync(True)
         self.assertFalse(user.evaluate(owner_of, cookie="shared"), "the request is answered and may go")
+
+
+class DevicesOfAGuest(SharedFolder):
+    """The folder has been granted, and the request for it is gone since."""
+
+    def setUp(self):
+        super().setUp()
+        self.folder = self.owner.evaluate("getMyAssets()[-1].asAKF()")
+        self.service.adopt(manner="no answered requests")
+        self.owner.sync(False)
+        self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
+        self.owner.sync(False)
+        self.guest.sync(False)
+        self.assertEqual(self.guest.evaluate("len(getMyRequests())"), 0)
+
+    def another_device(self):
+        device = self.client()
+        device.login("guest@example.org", "guest")
+        return device
+
+    def assertHasTheSharedFolder(self, device):
+        self.assertEqual(device.evaluate("findOrAddAsset('Docs', 'dropbox', 'c1').asAKF()"), self.folder)
+
+    def test_stay_with_the_shared_folder(self):
+        ignorant = self.another_device()
+        ignorant.sync(False)
+        ignorant.findOrAddAsset("Docs", "dropbox", "c1")
+        ignorant.sync(False)
+        self.guest.sync(False)
+        self.assertHasTheSharedFolder(self.guest)
+        for device, is_synchronised in ((ignorant, True), (self.another_device(), False), (self.another_device(), True)):
+            if is_synchronised:
+                device.sync(False)
+            device.askForAsset(self.folder)
+            device.sync(False)
+            self.assertHasTheSharedFolder(device)
+            device.sync(True)
+            self.assertHasTheSharedFolder(device)
+
+    def test_stay_with_it_when_the_service_forgets_it_for_a_moment(self):
+        self.service.prepare_answer(status=200, body="[]", path="asset")
+        self.guest.sync(True)
+        self.guest.findOrAddAsset("Docs", "dropbox", "c1")
+        self.guest.sync(True)
+        self.assertHasTheSharedFolder(self.guest)
+
+    def test_keep_an_own_folder_whose_cookie_the_shared_one_is_given(self):
+        self.guest.findOrAddAsset("Diary", "dropbox", "own")
+        self.guest.sync(False)
+        self.owner.run("getMyAssets()[-1].object_cookie = 'own'; getMyAssets()[-1].changed()")
+        self.owner.sync(False)
+        for device in (self.guest, self.another_device()):
+            device.sync(False)
+            device.askForAsset(self.folder)
+            self.assertTrue(device.evaluate("findOrAddAsset('Diary', 'dropbox', 'own').owner == getMyPID().urn"))
 
 
 class PlantedRecords(SharedFolder):

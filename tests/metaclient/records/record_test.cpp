@@ -100,6 +100,7 @@ TEST_F(Records, ComeBackFromTheHostsStore)
     User user;
     user.expectedEtag = 5;
     user.newSproxy = "waiting";
+    user.requestedAssets = {"docs", "photos"};
     user.remoteDirty = false;
     AssetRequest request;
     request.disposition = "waiting";
@@ -107,6 +108,7 @@ TEST_F(Records, ComeBackFromTheHostsStore)
     AssetRequest restoredRequest;
     EXPECT_TRUE(restoredUser.restore(user.toJSON(false)) && restoredRequest.restore(request.toJSON(false)));
     EXPECT_EQ(restoredUser.toJSON(false), user.toJSON(false));
+    EXPECT_EQ(restoredUser.requestedAssets, user.requestedAssets);
     EXPECT_FALSE(restoredUser.localDirty || restoredUser.remoteDirty);
     EXPECT_EQ(restoredRequest.disposition, "") << "worked out again";
 

@@ -25,6 +25,13 @@ protected:
 
     ~SessionSync() override { ignoreEmailAuth(false); }
 
+    void adopt(char const* manner)
+    {
+        Json::Value arguments;
+        arguments["manner"] = manner;
+        service_.control("adopt", arguments);
+    }
+
     void overwriteUser(std::string const& member, Json::Value const& value)
     {
         Json::Value arguments;
@@ -184,6 +191,58 @@ TEST_F(SessionSync, GoesOnAfterAReinstall)
         EXPECT_EQ(myDevice->id, 1);
         EXPECT_THAT(*myAssets, testing::SizeIs(1));
     }
+}
+
+// The user deletes it there, and goes on using this one.
+TEST_F(SessionSync, GoesOnWithoutTheRecordOfItsDevice)
+{
+    myDevice->urn = "laptop";
+    myDevice->changed();
+    sync(false);
+    Device(*myDevice).del();
+    findOrAddAsset("Docs", "dropbox", "c1");
+    sync(true);
+    EXPECT_THAT(*Device::queryAll(), testing::IsEmpty()) << "as the user wants it";
+    EXPECT_THAT(*Asset::queryAll(), testing::SizeIs(2));
+    myDevice->name = "Laptop";
+    myDevice->changed();
+    sync(false);
+    EXPECT_THAT(*Device::queryAll(), testing::SizeIs(1));
+}
+
+TEST_F(SessionSync, TakesWhatItCanReadFromAList)
+{
+    boost::shared_ptr<Asset> const asset = findOrAddAsset("Docs", "dropbox", "c1");
+    sync(false);
+    Json::Value spoilt;
+    spoilt["word"] = "asset";
+    spoilt["id"] = asset->id;
+    spoilt["signed"]["name"] = 7;
+    service_.control("overwrite", spoilt);
+    adopt("unreadable records");
+    Asset elsewhere;
+    elsewhere.urn = elsewhere.name = "Photos";
+    elsewhere.object_kind = "dropbox";
+    elsewhere.post();
+    Asset(*myAssets->front()).del();
+    sync(true);
+    std::vector<std::string> names;
+    for (boost::shared_ptr<Asset> const& known : recordsOf(myAssets))
+        names.push_back(known->name);
+    EXPECT_THAT(names, testing::ElementsAre("Docs", "Photos", "Me-to-me")) << "which was made again";
+    EXPECT_THAT(*myXPIDs, testing::SizeIs(1));
+}
+
+TEST_F(SessionSync, NeedsNoIdInAnEtag)
+{
+    adopt("etags without id");
+    sync(false);
+    Etag etag;
+    etag.id = 1;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_TRUE(etag.get());
+    etag.refresh();
+    EXPECT_EQ(etag.etag, myUser->etag);
 }
 
 TEST_F(SessionSync, IsNoSuccessWithoutAnAccount)

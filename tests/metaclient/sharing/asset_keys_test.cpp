@@ -58,7 +58,7 @@ TEST_F(Sharing, KeysOfAnAssetCountUp)
 }
 
 // Whoever invites the user chooses kind and cookie, and could read what is encrypted with that asset's keys.
-TEST_F(Sharing, TheUsersOwnAssetComesBeforeOneOfTheSameCookie)
+TEST_F(Sharing, OfTheAssetsThatCountTheOldestHasTheCookie)
 {
     boost::shared_ptr<Asset> const others = listed(myAssets, 1), othersPrivate = listed(myAssets, 2);
     others->owner = othersPrivate->owner = "somebody";
@@ -67,10 +67,19 @@ TEST_F(Sharing, TheUsersOwnAssetComesBeforeOneOfTheSameCookie)
     othersPrivate->object_kind = "priv";
     EXPECT_EQ(findOrAddAsset("Me-to-me", "priv", "")->owner, myPID->urn);
     EXPECT_EQ(findOrAddAsset("Docs", "dropbox", "c/1"), others) << "a guest finds the shared folder";
-    boost::shared_ptr<Asset> const own = listed(myAssets, 3);
-    *own = *others;
-    own->owner = myPID->urn;
-    EXPECT_EQ(findOrAddAsset("Docs", "dropbox", "c/1"), own);
+    boost::shared_ptr<Asset> const own = listed(myAssets), older = listed(myAssets), planted = listed(myAssets);
+    *own = *older = *planted = *others;
+    own->owner = older->owner = planted->owner = myPID->urn;
+    planted->remoteDirty = false; // and yet not signed
+    own->id = 3;
+    older->id = 2;
+    planted->id = 1;
+    others->id = 4;
+    EXPECT_EQ(findOrAddAsset("Docs", "dropbox", "c/1"), older);
+    others->id = 1;
+    EXPECT_EQ(findOrAddAsset("Docs", "dropbox", "c/1"), others) << "a device that didn't know it has added one";
+    others->isUnasked = true;
+    EXPECT_EQ(findOrAddAsset("Docs", "dropbox", "c/1"), older);
 }
 
 TEST_F(Sharing, AccessComesWithTheUsableKeysAndGoesWithANewOne)
