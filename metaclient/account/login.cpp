@@ -54,10 +54,10 @@ void leaveAccount()
     mdClear(myRights);
     mdClear(myFeatures);
     mdClear(myXPIDs);
-    if (myDevice->id != 0)
-        myDevice = emptyDevice();
-    else
-        myDevice->signature.clear(); // the next account uploads it, and has to sign it
+    // It is the same installation. The next account uploads it, under a number and a signature of its own.
+    if (std::exchange(myDevice->id, 0) != 0)
+        myDevice->remoteDirty = myDevice->localDirty = true;
+    myDevice->signature.clear();
 }
 
 boost::shared_ptr<PID> fetchPID(int id)

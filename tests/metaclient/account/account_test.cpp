@@ -332,6 +332,25 @@ TEST_F(AccountTest, GivesNothingToTheNextOneWhenLogInFails)
     EXPECT_EQ(myUser->id, 1);
 }
 
+TEST_F(AccountTest, GetsTheDeviceOfTheOneBefore)
+{
+    createAccount("other@example.org", "Other", "secret", "");
+    forgetSession();
+    createAccount(email, "Owner", "secret", "");
+    for (char const* const name : {"Laptop", "New laptop"}) {
+        boost::shared_ptr<Device> const device = myDevice;
+        device->urn = "laptop";
+        device->name = name;
+        device->changed();
+        sync(false);
+        login(myPID->email == email ? "other@example.org" : email, "secret");
+        EXPECT_EQ(myDevice, device);
+        EXPECT_EQ(device->id, 0);
+        sync(false);
+        EXPECT_THAT(*Device::queryAll(), testing::ElementsAre(testing::Pointee(testing::Field(&Device::name, name))));
+    }
+}
+
 // Its sproxy would lock the account that is open by then.
 TEST_F(AccountTest, LeavesNothingOfItselfWhenItWasNeverMade)
 {
