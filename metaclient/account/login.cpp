@@ -31,11 +31,10 @@ bool logInOffline(std::string const& email, std::string const& password)
         current.fetch("sproxy/" + urlencode(email) + "/", false);
         if (!isUploaded)
             return canUploadSecretIdentity(current, password);
-        if (current.sproxy != myUser->sproxy)
-            return false;
-        if (isFiled(mySID->shash, current.url))
-            return true;
-        if (sproxyToHash(current.sproxy, password) != mySID->shash)
+        bool const isSame = current.sproxy == myUser->sproxy;
+        if (recoverSID(current))
+            return isSame;
+        if (!isSame || sproxyToHash(current.sproxy, password) != mySID->shash)
             return false;
         fileLostSID(current.url); // if that fails, this session opens without it
         return true;
@@ -127,6 +126,8 @@ void importAccount(std::string const& email, std::string const& password)
     }
     myUser->newSproxy.clear();
     myUser->localDirty = true;
+    if (mySID->shash == previousSID->triedKey)
+        completeChange(previousSID->shash, password);
 }
 
 boost::shared_ptr<SID> findMySID(std::string const& url, std::string const& key)
