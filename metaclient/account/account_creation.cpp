@@ -110,7 +110,10 @@ bool createAccount(std::string const& email, std::string const& name, std::strin
     try {
         sync(false);
     } catch (std::exception const&) {
-        // The account is there. The next sync uploads what is missing.
+        // The account is there. The next sync uploads what is missing. But one whose SID the service keeps damaging
+        // opens nowhere else.
+        if (mySID->remoteDirty && !mySID->id.empty())
+            throw;
     }
     return true;
 }

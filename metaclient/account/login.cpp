@@ -31,11 +31,10 @@ bool logInOffline(std::string const& email, std::string const& password)
         current.fetch("sproxy/" + urlencode(email) + "/", false);
         if (!isUploaded)
             return canUploadSecretIdentity(current, password);
-        if (current.sproxy != myUser->sproxy)
-            return false;
-        if (isFiled(mySID->shash, current.url))
-            return true;
-        if (sproxyToHash(current.sproxy, password) != mySID->shash)
+        bool const isSame = current.sproxy == myUser->sproxy;
+        if (recoverSID(current))
+            return isSame;
+        if (!isSame || sproxyToHash(current.sproxy, password) != mySID->shash)
             return false;
         fileLostSID(current.url); // if that fails, this session opens without it
         return true;
@@ -54,10 +53,10 @@ void leaveAccount()
     mdClear(myRights);
     mdClear(myFeatures);
     mdClear(myXPIDs);
-    if (myDevice->id != 0)
-        myDevice = emptyDevice();
-    else
-        myDevice->signature.clear(); // the next account uploads it, and has to sign it
+    // It is the same installation. The next account uploads it, under a number and a signature of its own.
+    if (std::exchange(myDevice->id, 0) != 0)
+        myDevice->remoteDirty = myDevice->localDirty = true;
+    myDevice->signature.clear();
 }
 
 boost::shared_ptr<PID> fetchPID(int id)
@@ -127,6 +126,8 @@ void importAccount(std::string const& email, std::string const& password)
     }
     myUser->newSproxy.clear();
     myUser->localDirty = true;
+    if (mySID->shash == previousSID->triedKey)
+        completeChange(previousSID->shash, password);
 }
 
 boost::shared_ptr<SID> findMySID(std::string const& url, std::string const& key)

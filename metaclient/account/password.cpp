@@ -8,6 +8,7 @@
 #include "session/session_sync.h"
 #include "settings.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace DaxelMeta {
@@ -103,9 +104,114 @@ void expectFiledSID(Sproxy const& sproxy)
         throw DaxelException("Server Protocol Violation", "Server has lost the SID");
 }
 
-bool isPlaceTaken(SID const& sid, DaxelException const& error)
+// Marks the sproxy, for the other devices.
+User announceChange(Sproxy const& sproxy)
 {
-    return error.category == "HTTP Error" && error.httpCode == (sid.id.empty() ? 409 : 404);
+    User user = fetchUser();
+    if (user.isForeign()) // by a sproxy of its own making, the service could guess the password more easily
+        throw oddAnswer("HTTP Response is malformed");
+    replaceSproxy(user, rewriteSproxy(user.sproxy));
+    if (!isSameSproxy(user.sproxy, sproxy.sproxy)) // or the SID would lie where no log-in finds it
+        throw oddAnswer("HTTP Response is malformed");
+    return user;
+}
+
+// False when the place is taken by another one.
+bool uploadSID()
+{
+    try {
+        mySID->sync();
+        return true;
+    } catch (DaxelException const& error) {
+        if (error.category != "HTTP Error" || error.httpCode != (mySID->id.empty() ? 409 : 404))
+            throw;
+        return false;
+    }
+}
+
+// For what can't wait: while it is missing, perhaps no password opens the account.
+auto insist(auto const& task)
+{
+    try {
+        return task();
+    } catch (DaxelException const&) {
+        return task();
+    }
+}
+
+// The session's SID for the place of the one that was found there.
+SID successorOf(SID const& found, std::string const& place, std::string const& key)
+{
+    SID next = *mySID;
+    next.id = place;
+    next.shash = key;
+    next.revision = std::max(next.revision, found.revision);
+    next.changed();
+    return next;
+}
+
+// Lets the session's SID open the account again, and that of the change no more. False when the service has neither of
+// them, whole or damaged: another client was first.
+bool withdrawChange(Sproxy const& sproxy)
+{
+    std::string const key = mySID->shash, triedKey = mySID->triedKey;
+    if (!isSameSproxy(sproxy.sproxy, myUser->sproxy))
+        return false;
+    boost::shared_ptr<SID> const former = findSID(sproxy.url, key);
+    boost::shared_ptr<SID> const changed =
+        triedKey.empty() || triedKey == key ? nullptr : findSID(sproxy.url, triedKey);
+    if (!former && !changed)
+        return false;
+    try {
+        if (!former || !former->belongsUnder(key)) {
+            *mySID = changed ? successorOf(*changed, triedKey, key) : successorOf(*former, key, key);
+            insist([&] { mySID->replaceDamaged(sproxy.url); });
+        } else if (changed) {
+            successorOf(*changed, triedKey, triedKey).fileIn(sproxy.url);
+        }
+    } catch (DaxelException const& error) {
+        // The next sync files the session's SID. And that of the change opens nothing either when it is damaged.
+        if (!mySID->remoteDirty && error.category != "Server Protocol Violation")
+            throw;
+    }
+    mySID->triedKey.clear();
+    return true;
+}
+
+void fileChange(SID& changed, std::string const& folder)
+{
+    try {
+        changed.fileIn(folder);
+    } catch (DaxelException const& error) {
+        // Perhaps it took effect, and the service can be asked again.
+        if (error.category == "Server Protocol Violation" || !changed.isStoredIn(folder))
+            throw;
+        changed.id = changed.shash;
+        changed.remoteDirty = false;
+    }
+}
+
+// For a service that leaves the SID before under its key as well. Only another sproxy leads the old password nowhere.
+void shutOut(std::string const& formerKey, SID& changed, User& user, std::string const& password,
+             std::string const& folder)
+{
+    if (changed.shash == formerKey || !findSID(folder, formerKey))
+        return;
+    std::string const sproxy = makeSproxy(password);
+    changed.shash = sproxyToHash(sproxy, password);
+    changed.changed();
+    changed.fileIn(folder);
+    User moved = user;
+    try {
+        replaceSproxy(moved, sproxy);
+    } catch (DaxelException const&) {
+        moved = fetchUser(); // the answer may be lost
+        if (moved.sproxy != sproxy)
+            throw;
+    }
+    if (moved.sproxy != sproxy)
+        throw DaxelException("Server Protocol Violation", "Server did not save SID change");
+    user = moved;
 }
 
 } // namespace
@@ -119,37 +225,61 @@ void changePassword(std::string const& oldPassword, std::string const& newPasswo
 
     boost::shared_ptr<Sproxy> const sproxy = fetchSproxy(myPID->email);
     expectFiledSID(*sproxy);
-    User user = fetchUser();
-    if (user.isForeign()) // by a sproxy of its own making, the service could guess the password more easily
-        throw oddAnswer("HTTP Response is malformed");
-    replaceSproxy(user, rewriteSproxy(user.sproxy));
-    if (!isSameSproxy(user.sproxy, sproxy->sproxy)) // or the SID would lie where no log-in finds it
-        throw oddAnswer("HTTP Response is malformed");
+    User user = announceChange(*sproxy);
 
     SID changed = *mySID;
     changed.prikey = encryptedKey;
     changed.shash = sproxyToHash(sproxy->sproxy, newPassword);
     changed.changed();
     // Whatever ends this, an interruption too: as long as nobody knows the outcome, the next sync has to look.
+    mySID->triedKey = changed.shash;
     int const expectedEtag = std::exchange(myUser->expectedEtag, 0);
+    auto const keepSession = [&] {
+        takeUser(user);
+        myUser->expectedEtag = expectedEtag;
+    };
     try {
-        changed.fileIn(sproxy->url);
+        fileChange(changed, sproxy->url);
+        shutOut(mySID->shash, changed, user, newPassword, sproxy->url);
     } catch (DaxelException const&) {
-        if (isFiled(mySID->shash, sproxy->url)) {
-            takeUser(user);
-            myUser->expectedEtag = expectedEtag;
-            throw;
-        }
-        // Either another client was first, or this change took effect, and the service can be asked again.
-        if (!isFiled(changed.shash, sproxy->url))
+        if (!insist([] { return withdrawChange(*fetchSproxy(myPID->email)); }))
             yieldToOtherPassword();
-        changed.id = changed.shash;
-        changed.remoteDirty = false;
+        keepSession();
+        throw;
     }
     *mySID = changed;
     mySID->localDirty = true;
-    takeUser(user);
-    myUser->expectedEtag = expectedEtag;
+    keepSession();
+}
+
+void completeChange(std::string const& formerKey, std::string const& password)
+{
+    try {
+        SID changed = *mySID;
+        User user = fetchUser();
+        shutOut(formerKey, changed, user, password, fetchSproxy(myPID->email)->url);
+        *mySID = changed;
+        takeUser(user);
+    } catch (DaxelException const&) {
+        // The account is open all the same, and the next change leaves one password.
+    }
+}
+
+bool recoverSID(Sproxy const& sproxy)
+{
+    std::string const key = mySID->shash;
+    if (!isSameSproxy(sproxy.sproxy, myUser->sproxy))
+        return false;
+    boost::shared_ptr<SID> const filed = findSID(sproxy.url, key);
+    bool const isWhole = filed && filed->belongsUnder(key);
+    if (mySID->triedKey.empty()) {
+        if (isWhole)
+            return true;
+        mySID->triedKey = filed ? filed->shash : "";
+    }
+    if (!isWhole && !mySID->triedKey.empty() && isFiled(mySID->triedKey, sproxy.url))
+        return false;
+    return withdrawChange(sproxy);
 }
 
 bool fileLostSID(std::string const& folder)
@@ -158,7 +288,7 @@ bool fileLostSID(std::string const& folder)
     again.id.clear();
     again.changed();
     try {
-        again.fileIn(folder);
+        again.replaceDamaged(folder);
     } catch (DaxelException const&) {
         return false;
     }
@@ -168,11 +298,11 @@ bool fileLostSID(std::string const& folder)
 
 bool uploadSecretIdentity()
 {
+    if (!mySID->triedKey.empty() && !recoverSID(*fetchSproxy(myPID->email)))
+        return false;
     std::string const sproxy = myUser->newSproxy;
-    if (sproxy.empty()) {
-        mySID->sync();
-        return true;
-    }
+    if (sproxy.empty())
+        return uploadSID();
     User user = fetchUser();
     // Older clients file the SID first. Of theirs only the sproxy may be missing.
     bool const hasPlace = mySID->remoteDirty ? user.sproxy.empty() || isSameSproxy(user.sproxy, sproxy)
@@ -180,13 +310,8 @@ bool uploadSecretIdentity()
     if (!hasPlace)
         return false;
     replaceSproxy(user, sproxy);
-    try {
-        mySID->sync();
-    } catch (DaxelException const& error) {
-        if (!isPlaceTaken(*mySID, error))
-            throw;
+    if (!uploadSID())
         return false;
-    }
     takeUser(user);
     return true;
 }

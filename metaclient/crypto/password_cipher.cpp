@@ -152,6 +152,16 @@ std::string sproxyToHash(std::string const& sproxy, std::string const& password)
     return sinfoHash(sinfo.storage, password);
 }
 
+std::string makeSproxy(std::string const& password)
+{
+    MemPS sinfo;
+    sinfo.storage = randomBytes(32);
+    std::string const sproxy = sinfoEncrypt(sinfo.storage, password);
+    if (sinfoDecrypt(sproxy, password) != sinfo.storage)
+        throw DaxelException("Internal Error", "Test decryption of sinfo failed");
+    return sproxy;
+}
+
 std::string rewriteSproxy(std::string const& sproxy)
 {
     std::string rewritten;

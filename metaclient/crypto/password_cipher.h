@@ -42,6 +42,8 @@ std::string sinfoDecrypt(std::string const& ciphertext, std::string const& passw
 std::string sinfoHash(std::string const& sinfo, std::string const& password);
 std::string sproxyToHash(std::string const& sproxy, std::string const& password);
 
+std::string makeSproxy(std::string const& password);
+
 // The same sproxy as another text: every password still leads to the same key.
 std::string rewriteSproxy(std::string const& sproxy);
 bool isSameSproxy(std::string const& one, std::string const& other);

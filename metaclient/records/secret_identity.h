@@ -18,8 +18,17 @@ public:
     bool del() override;
 
     // Files it as the account's first, or in the place of the one whose key the id still holds. An account has one SID,
-    // so this fails when that place is taken by now.
+    // so this fails when that place is taken by now. It also fails when the service then has something else there.
     void fileIn(std::string const& folder);
+
+    // The same, and then once more in the place of what the service may have made of it: nobody else has its key.
+    void replaceDamaged(std::string const& folder);
+
+    // Whether this very SID lies there, under its key.
+    bool isStoredIn(std::string const& folder) const;
+
+    // As the user has made it. What the service makes of one opens nothing.
+    bool belongsUnder(std::string const& key) const { return shash == key && !isForeign(); }
 
     // On success the private key becomes the session's.
     bool decryptOK(std::string const& password);
@@ -27,6 +36,7 @@ public:
     std::string id;    // the key under which the service has it
     std::string shash; // the key under which it belongs
     std::string prikey, version, record, signature;
+    std::string triedKey; // under which a password change may have filed the next one: nobody has seen its end
 
     static constexpr std::tuple fields{
         Field("id", &SID::id, FieldKind::sent),
@@ -39,13 +49,17 @@ public:
     };
 
 private:
-    void upload(std::string const& folder, bool mayRepeat = true);
+    boost::shared_ptr<SID> upload(std::string const& folder, bool mayRepeat = true); // as it is answered
+    bool isSameRecord(SID const& other) const;
 };
 
 // A whole URL, not a path under the prefix.
 std::string makeSIDURL(std::string const& base, std::string const& key);
 
 boost::shared_ptr<SID> fetchSID(std::string const& url, std::string const& key);
+
+// Null when nothing lies under the key. It may be damaged, or belong under another one.
+boost::shared_ptr<SID> findSID(std::string const& url, std::string const& key);
 
 bool isFiled(std::string const& key, std::string const& url);
 

@@ -1,7 +1,6 @@
 #include "session/session.h"
 
 #include "crypto/password_cipher.h"
-#include "crypto/random_bytes.h"
 #include "crypto/rsa_keys.h"
 #include "log.h"
 #include "request.h"
@@ -56,11 +55,8 @@ void endSession()
 
 void generateSinfo(std::string const& password)
 {
-    std::string const sinfo = randomBytes(32);
-    std::string const sproxy = sinfoEncrypt(sinfo, password);
-    std::string const key = sinfoHash(sinfo, password);
-    if (sinfoDecrypt(sproxy, password) != sinfo)
-        throw DaxelException("Internal Error", "Test decryption of sinfo failed");
+    std::string const sproxy = makeSproxy(password);
+    std::string const key = sproxyToHash(sproxy, password);
     myUser->newSproxy = sproxy;
     myUser->localDirty = true;
     mySID->shash = key;

@@ -219,10 +219,6 @@ bool refreshAll(int etag, Uploads& uploads)
     user.id = myPID->id;
     user.get();
     _passwordChanged = !myUser->sproxy.empty() && user.sproxy != myUser->sproxy;
-    if (_passwordChanged && user.isForeign()) { // only the user has the key that signs a new one
-        _passwordChanged = false;
-        throw oddAnswer("HTTP Response is malformed");
-    }
     refreshPID();
     refreshDevice();
     if (_passwordChanged) {

@@ -95,6 +95,9 @@ protected:
             adopt(manner, perhaps());
         for (Person& person : people_)
             shareFolder(person, person.name + "'s folder " + std::to_string(seed));
+        // Where the process may be killed before it notices, nothing helps against the others.
+        constexpr char const* faults[] = {"", "keep", "misfile", "damage"};
+        sidFault_ = faults[upTo(mayDie_ ? 2 : 4)];
         // Where each guest is one device's business, the user's last word counts. Else that of the service does.
         bool const isDivided = perhaps();
         for (int step = 0; step < 24 && !HasFailure(); ++step) {
@@ -136,6 +139,10 @@ protected:
             expectNewestKeyWithTheAllowed(person, isDivided);
             expectOneFolderOfTheName(person);
         }
+        mayDie_ = false;
+        for (Person& person : people_)
+            if (person.passwords.size() > 1)
+                leaveOnePassword(person);
     }
 
     void adopt(char const* manner, bool isAdopted)
@@ -240,6 +247,7 @@ protected:
 
     void renewPassword(Person& person, std::string const& password)
     {
+        mishandleSIDs(sidFault_);
         try {
             changePassword(person.passwords[0], password);
             person.formerPassword = person.passwords[0];
@@ -248,6 +256,26 @@ protected:
             if (isDying_)
                 person.passwords.push_back(password);
         }
+    }
+
+    // Where the service keeps the SID before as well, a process that was killed leaves the account to both passwords.
+    // The next change ends that.
+    void leaveOnePassword(Person& person)
+    {
+        open(person.devices[0]);
+        logIn(person);
+        std::vector<std::string> const former = person.passwords;
+        renewPassword(person, "password " + std::to_string(++passwords_));
+        person.passwords.insert(person.passwords.end(), former.begin(), former.end());
+        expectPasswordToOpen(person);
+    }
+
+    void mishandleSIDs(std::string const& fault)
+    {
+        Json::Value arguments = Json::objectValue;
+        if (!fault.empty())
+            arguments[fault] = 1;
+        service_.control("mishandle_sids", arguments);
     }
 
     // The host may not get through, or be killed meanwhile.
@@ -295,7 +323,7 @@ protected:
         try {
             return login(person.email(), password);
         } catch (DaxelException const& error) {
-            EXPECT_EQ(error.message, "Invalid password");
+            EXPECT_EQ(error.category, "Password Error");
             return false;
         }
     }
@@ -316,7 +344,10 @@ protected:
             return opens(person, password);
         };
         std::erase_if(person.passwords, [&](auto const& password) { return !isOpened(password); });
-        EXPECT_EQ(person.passwords.size(), 1u);
+        if (sidFault_ == "keep" && mayDie_)
+            EXPECT_FALSE(person.passwords.empty()); // see leaveOnePassword
+        else
+            EXPECT_EQ(person.passwords.size(), 1u);
         EXPECT_FALSE(isOpened(person.formerPassword));
         open(person.devices[0]);
     }
@@ -394,6 +425,7 @@ protected:
     Device* current_ = nullptr;
     int passwords_ = 0;
     bool mayDie_ = false, isDying_ = false;
+    std::string sidFault_;
     std::mt19937 random_;
 };
 

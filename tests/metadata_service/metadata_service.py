@@ -169,6 +169,13 @@ class Control:
     def lose_secret_identity(self, account=1):
         del self.store.records["sid"][account]
 
+    def mishandle_sids(self, keep=False, misfile=False, damage=0, show_damage=False):
+        """Secret identities that are replaced stay under their keys, or the new one gets the key of the old one.
+
+        Of as many as told the private key is cut short, and the answer may show that.
+        """
+        self.store.sid_faults = {"keep": keep, "misfile": misfile, "damage": damage, "show_damage": show_damage}
+
     def add(self, maker, word, records):
         """Stores records as they stand; their makers and the onlookers notice nothing."""
         return [self.store.add(maker, word, record).body["id"] for record in records]

@@ -36,6 +36,8 @@ class Store:
         self.records = {word: {} for word in [*SIGNED_MEMBERS, "xpid", "sproxy"]}  # word -> id -> Record
         self.by_urn = {}
         self.accounts = {}  # by e-mail address and by the urn of the public identity
+        self.former_sids = {}  # by account and key; see Control.mishandle_sids
+        self.sid_faults = {}
         self.last_id = {}
         self.challenges, self.tokens = set(), {}
         self.sid_writes_need_token = False
@@ -128,10 +130,11 @@ class Store:
 
     def handle_sid(self, method, account, key, caller, sent):
         """An account has one secret identity. The next one takes its place, and is filed under a key of its own."""
-        held = self.records["sid"].get(account)
+        newest = self.records["sid"].get(account)
+        held = newest if newest and newest.body["id"] == key else self.former_sids.get((account, key))
         if method not in ("GET", "POST", "PUT") or account not in self.records["pid"]:
             raise Refusal(404, "No such address")
-        if method != "POST" and (not held or held.body["id"] != key):
+        if method != "POST" and not held:
             raise Refusal(404, "Nothing is filed under this key")
         if method == "GET":
             return 200, held.body
@@ -139,12 +142,23 @@ class Store:
             raise Refusal(401, "Log in first")
         check_members("sid", sent, key)
         check_signature(sent, self.records["pid"][account].body["record"]["pubkey"])
-        if held and method == "POST":
+        if newest and method == "POST":
             raise Refusal(409, "There is one already", "Exists")
         if held and sent["record"]["revision"] <= held.body["record"]["revision"]:
             raise Refusal(409, "There is a newer one", "Revision")
-        self.records["sid"][account] = Record("sid", account, {**sent, "id": sent["record"]["shash"]})
-        return (200 if held else 201), self.records["sid"][account].body
+        return (200 if held else 201), self.file_sid(account, key, newest, sent)
+
+    def file_sid(self, account, former_key, newest, sent):
+        if newest and self.sid_faults.get("keep"):
+            self.former_sids[account, newest.body["id"]] = newest
+        key = former_key if former_key and self.sid_faults.get("misfile") else sent["record"]["shash"]
+        self.former_sids.pop((account, key), None)
+        stored = answer = {**sent, "id": key}
+        if self.sid_faults.get("damage"):
+            self.sid_faults["damage"] -= 1
+            stored = {**stored, "record": {**sent["record"], "prikey": sent["record"]["prikey"][:-100]}}
+        self.records["sid"][account] = Record("sid", account, stored)
+        return stored if self.sid_faults.get("show_damage") else answer
 
     def create(self, caller, word, sent):
         check_members(word, sent, 0)

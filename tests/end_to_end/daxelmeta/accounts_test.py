@@ -160,7 +160,8 @@ class Accounts(ServiceCase):
 
         first.login("second@example.org", "second")
         first.sync(True)
-        self.assertEqual([request for request in self.requests() if not request.startswith("GET")], ["POST challenge"])
+        self.assertEqual([request for request in self.requests() if not request.startswith("GET")],
+                         ["POST challenge", "POST device/"])
         self.assertEqual(first.evaluate("[a.name for a in getMyAssets()]"), ["Me-to-me", "Secrets"])
         self.assertEqual(self.client().login("second@example.org", "second"), True)
 

@@ -19,10 +19,13 @@ class Sharing(ServiceCase):
     def test_takes_these_requests_and_no_more(self):
         owner, guest = self.client(), self.client()
         owner.createAccount("owner@example.org", "Owner", "secret", "")
-        self.assertEqual(self.requests(), [
+        *creation, filed_sid, etag = self.requests()
+        self.assertEqual(creation, [
             "POST pid/", "GET user/1/", *RENEWAL, "GET user/1/", "PUT user/1/", "GET sproxy/owner%40example.org/",
-            "POST /sids/1//", "GET etag/1/",
+            "POST /sids/1//",
         ])
+        self.assertTrue(filed_sid.startswith("GET /sids/1/V2-"))
+        self.assertEqual(etag, "GET etag/1/")
         owner.sync(True)
         self.assertEqual(self.requests(), ["GET etag/1/", *refresh(1), "POST asset/", "POST assetkey/"])
         guest.createAccount("guest@example.org", "Guest", "secret", "")

@@ -27,7 +27,7 @@ protected:
                 login(address, password);
                 found.push_back(password);
             } catch (DaxelException const& error) {
-                EXPECT_EQ(error.message, "Invalid password");
+                EXPECT_EQ(error.category, "Password Error");
             }
         }
         return found;
@@ -167,6 +167,131 @@ TEST_F(AccountTest, HasOnePasswordAtEveryMomentOfAChange)
         }
     }
     EXPECT_GT(place, 5);
+}
+
+// Whatever the service makes of the secret identity, and whatever the connection does besides.
+TEST_F(AccountTest, HasThePasswordThatAChangeReports)
+{
+    constexpr struct {
+        char const* what;
+        bool keep, misfile;
+        int damage;
+        char const* message; // when nothing gets lost; none for a success
+    } services[] = {
+        {"keeps the one before, too", true, false, 0, ""},
+        {"files it under the old key", false, true, 0, "Server did not report updated SID ID correctly"},
+        {"cuts it", false, false, 1, "Server did not save SID change"},
+        {"cuts it and keeps the one before", true, false, 1, "Server did not save SID change"},
+    };
+    enum Loss { ofRequest, ofAnswer, ofConnection };
+    createAccount(email, "Owner", "0", "");
+    std::string password = "0";
+    for (auto const& service : services) {
+        Json::Value manner;
+        manner["keep"] = service.keep;
+        manner["misfile"] = service.misfile;
+        manner["damage"] = service.damage;
+        bool isUndisturbed = false;
+        for (int place = 5; !isUndisturbed; ++place) // the first that touches the secret identity
+            for (Loss const loss : {ofRequest, ofAnswer, ofConnection}) {
+                SCOPED_TRACE(service.what + (", request " + std::to_string(place)) + ", loss " + std::to_string(loss));
+                std::string const next = std::to_string(std::stoi(password) + 1);
+                service_.control("mishandle_sids", manner);
+                service_.requests();
+                if (loss == ofConnection)
+                    dieAtRequest(place, true);
+                else
+                    answer("", 500, "{}", place, loss == ofAnswer);
+                std::string message;
+                try {
+                    changePassword(password, next);
+                } catch (DaxelException const& error) {
+                    message = error.message;
+                }
+                isUndisturbed = service_.requests().size() <= std::size_t(place);
+                if (isUndisturbed) {
+                    EXPECT_EQ(message, service.message);
+                    EXPECT_TRUE(loggedIn());
+                }
+                service_.control("forget_prepared_answers");
+                service_.control("mishandle_sids");
+                if (loss == ofConnection)
+                    sync(false);
+
+                Dataset device;
+                device.freeze();
+                std::vector<std::string> const found = passwordsOf(email, {password, next});
+                ASSERT_THAT(found, testing::SizeIs(1)) << message;
+                if (loss != ofConnection || message.empty()) {
+                    EXPECT_EQ(found[0], message.empty() ? next : password) << message;
+                }
+                password = found[0];
+                device.use();
+                login(email, password);
+                sync(false);
+            }
+    }
+}
+
+// The next sync puts it right, also after a restart of the host.
+TEST_F(AccountTest, KeepsTheOldPasswordHoweverOftenTheServiceCutsItsSecretIdentity)
+{
+    createAccount(email, "Owner", "old", "");
+    sync(false);
+    for (bool const isRestarted : {false, true})
+        for (int const damaged : {2, 3, 4, 5, 99}) {
+            SCOPED_TRACE(std::to_string(damaged) + (isRestarted ? ", restarted" : ""));
+            Json::Value manner;
+            manner["damage"] = damaged;
+            service_.control("mishandle_sids", manner);
+            EXPECT_THROW(changePassword("old", "new"), DaxelException);
+            EXPECT_TRUE(loggedIn());
+            service_.control("mishandle_sids");
+            if (isRestarted) {
+                boost::shared_ptr<SerialList> const serials = serializeAll(false);
+                forgetSession();
+                restoreAll(*serials);
+                EXPECT_TRUE(login(email, "old"));
+            }
+            sync(false);
+            EXPECT_TRUE(loggedIn());
+            Dataset device;
+            device.freeze();
+            EXPECT_THAT(passwordsOf(email, {"old", "new"}), testing::ElementsAre("old"));
+            device.use();
+        }
+}
+
+// The user tries the new one first. The service had it already, beside the old one.
+TEST_F(AccountTest, HasOnePasswordAfterLogInWithOneThatNobodyHadConfirmed)
+{
+    createAccount(email, "Owner", "old", "");
+    sync(false);
+    Json::Value manner;
+    manner["keep"] = true;
+    service_.control("mishandle_sids", manner);
+    dieAtRequest(5, true);
+    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    service_.control("forget_prepared_answers");
+    login(email, "new");
+    EXPECT_THAT(passwordsOf(email, {"old", "new"}), testing::ElementsAre("new"));
+}
+
+TEST_F(AccountTest, OpensEverywhereAlthoughTheServiceHasCutItsSecretIdentity)
+{
+    for (int const damaged : {1, 2}) {
+        std::string const address = std::to_string(damaged) + "@example.org";
+        Json::Value manner;
+        manner["damage"] = damaged;
+        service_.control("mishandle_sids", manner);
+        if (damaged == 1) {
+            createAccount(address, "Owner", "secret", "");
+        } else {
+            EXPECT_THROW(createAccount(address, "Owner", "secret", ""), DaxelException);
+            sync(false);
+        }
+        EXPECT_THAT(passwordsOf(address, {"secret"}), testing::SizeIs(1));
+    }
 }
 
 // It lets the new one lead to a SID of its own first, so that for a moment its session alone can finish the change.
@@ -330,6 +455,25 @@ TEST_F(AccountTest, GivesNothingToTheNextOneWhenLogInFails)
     sync(true);
     EXPECT_EQ(myPID->id, 1);
     EXPECT_EQ(myUser->id, 1);
+}
+
+TEST_F(AccountTest, GetsTheDeviceOfTheOneBefore)
+{
+    createAccount("other@example.org", "Other", "secret", "");
+    forgetSession();
+    createAccount(email, "Owner", "secret", "");
+    for (char const* const name : {"Laptop", "New laptop"}) {
+        boost::shared_ptr<Device> const device = myDevice;
+        device->urn = "laptop";
+        device->name = name;
+        device->changed();
+        sync(false);
+        login(myPID->email == email ? "other@example.org" : email, "secret");
+        EXPECT_EQ(myDevice, device);
+        EXPECT_EQ(device->id, 0);
+        sync(false);
+        EXPECT_THAT(*Device::queryAll(), testing::ElementsAre(testing::Pointee(testing::Field(&Device::name, name))));
+    }
 }
 
 // Its sproxy would lock the account that is open by then.

@@ -101,6 +101,17 @@ TEST_F(SessionSync, BringsANewPasswordPastANameThatTheServiceRefuses)
     EXPECT_TRUE(login("owner@example.org", "new"));
 }
 
+// Whoever has put it there: the user has to log in again to go on.
+TEST_F(SessionSync, AsksForThePasswordWhenTheSproxyIsAnother)
+{
+    Json::Value sproxy;
+    sproxy["sproxy"] = "V2-another";
+    overwriteUser("signed", sproxy);
+    sync(true);
+    EXPECT_TRUE(postSyncDidPasswordChange());
+    EXPECT_FALSE(loggedIn());
+}
+
 // It doesn't know how often the other one has changed its mind.
 TEST_F(SessionSync, WithdrawsAccessThatAnotherDeviceHasGranted)
 {
