@@ -131,6 +131,8 @@ private:
     void setOptions(ZuArchiveOptions* options);
     void copyTree(ZuArchiveFolder* from, ArchiveFolder& to, std::vector<ZuArchiveItem*>& hardLinks);
     void rememberArchiveFile();
+    // The file that the reader has open, or else the one at the path.
+    std::optional<FileVersion> getArchiveFileNow(wchar_t const* path) const;
     ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) const;
     void requireEditable() const;
     ZuItemOptions& optionsOr(ZuItemOptions* options) const;
@@ -185,6 +187,8 @@ private:
     unsigned int flagsToWrite();
     ZU_ARCHIVE_TYPE typeToWrite(ZU_ARCHIVE_TYPE type, ArchiveOptions& options);
     void saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options, ZU_ITEM_SORT sort);
+    // 317 when somebody has written to the file out of which entries are copied: there is something else in it now.
+    void requireUnchangedSource();
     void passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptions& options);
     void passRecipients(ZuCreateArchive* writer);
     void saveInPlace(ArchiveContext* context, wchar_t const* path, ZuStat const* stat, ArchiveOptions& options,
