@@ -275,6 +275,9 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
         tree->getHeaders() = oldTree->getHeaders();
     changedLinks_ = hardLinks_.findChanges(source_ && base->copiesLinkedFiles(*source_, *itemOptions_));
     postponedLinks_.clear();
+    writtenFiles_.clear();
+    waitingFiles_.clear();
+    isSourceBusy_ = false;
     if (isSolid())
         saveSolid(context, base);
     else if ((base->getArchiveFlags() & ZuArchiveFlag::threaded) &&
