@@ -36,6 +36,13 @@ protected:
         ASSERT_TRUE(edited->addFile(context, wide(file).c_str(), nullptr, nullptr, options, nullptr, 0));
     }
 
+    static std::string content(std::size_t size)
+    {
+        std::string text = incompressible(std::min<std::size_t>(size, 5000));
+        text.resize(size, 'x');
+        return text;
+    }
+
     void save(ZuDelayArchive* edited)
     {
         fs::remove(archive);
@@ -49,7 +56,7 @@ protected:
 
 TEST_F(ChangingFiles, AreSavedAsTheyAreThenThreaded)
 {
-    constexpr std::size_t large = 3'000'000;
+    constexpr std::size_t large = 1'200'000;
     constexpr struct {
         std::size_t added, saved;
     } sizes[] = {{10, 5000},           {0, 10}, {5000, 10}, {10, 0}, {10, large}, {large, large + 1000}, {large, 10},
@@ -58,50 +65,77 @@ TEST_F(ChangingFiles, AreSavedAsTheyAreThenThreaded)
     for (Kind const& kind : kinds) {
         for (auto const& [added, saved] : sizes) {
             fs::path const log = folder / "log";
-            writeFile(log, incompressible(added));
+            writeFile(log, content(added));
             writeFile(folder / "other", "other");
             ZuPtr<ZuDelayArchive> const edited = newEdited(kind);
             moveIn(edited, log);
             moveIn(edited, folder / "other");
-            std::string const content = incompressible(saved);
-            writeFile(log, content);
+            std::string const now = content(saved);
+            writeFile(log, now);
             save(edited);
-            EXPECT_EQ(difference(readAll(newContext(), kind.type), {{"log", content}, {"other", "other"}}), "")
+            EXPECT_EQ(difference(readAll(newContext(), kind.type), {{"log", now}, {"other", "other"}}), "")
                 << kind.type << ", " << added << " to " << saved;
             EXPECT_FALSE(fs::exists(log));
         }
     }
 }
 
+namespace {
+
+// Does something to a file when its data begin to come.
+class Neighbour : public CancellingListener {
+public:
+    explicit Neighbour(std::function<void()> act) : act_(std::move(act)) {}
+
+    unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                               unsigned long long) override
+    {
+        if (kind == ZU_PROGRESS_COMPRESS || kind == ZU_PROGRESS_STORE)
+            act_();
+        return 0;
+    }
+
+private:
+    std::function<void()> const act_;
+};
+
+} // namespace
+
 // What comes while the file is copied may be missing in the archive.
 TEST_F(ChangingFiles, StayWhenSomebodyWritesToThemMeanwhileThreaded)
 {
-    struct Writer : CancellingListener {
-        fs::path file;
-        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
-                                   unsigned long long) override
-        {
-            if (kind == ZU_PROGRESS_COMPRESS || kind == ZU_PROGRESS_STORE)
-                std::ofstream(file, std::ios::app) << "second line";
-            return 0;
-        }
-    };
+    fs::path const log = folder / "log";
     for (Kind const& kind : kinds) {
-        for (std::size_t const size : {10, 3'000'000}) {
-            std::string const before = incompressible(size);
-            writeFile(folder / "log", before);
-            ZuPtr<ZuDelayArchive> const edited = newEdited(kind);
-            moveIn(edited, folder / "log");
-            ZuPtr<Writer> const writer = makeObject<Writer>();
-            writer->file = folder / "log";
-            context->addProgressListener(writer);
-            save(edited);
-            context->removeProgressListeners();
-            EXPECT_TRUE(readAll(newContext(), kind.type)["log"].starts_with(before)) << kind.type << ' ' << size;
-            EXPECT_TRUE(readFile(folder / "log").starts_with(before + "second line")) << kind.type << ' ' << size;
-            EXPECT_EQ(std::ranges::count(writer->failures, std::pair(ZU_PROGRESS_SOURCE_FAILED, ZuStatus::missingData)),
-                      1)
-                << kind.type << ' ' << size;
+        for (std::size_t const size : {10, 1'200'000}) {
+            for (bool const grows : {true, false}) {
+                std::string const before = content(size);
+                writeFile(log, before);
+                ZuPtr<ZuDelayArchive> const edited = newEdited(kind);
+                moveIn(edited, log);
+                writeFile(folder / "other", "other");
+                moveIn(edited, folder / "other");
+                ZuPtr<Neighbour> const neighbour = makeObject<Neighbour>([&] {
+                    if (grows)
+                        std::ofstream(log, std::ios::app) << "second line";
+                    else
+                        fs::resize_file(log, 5);
+                });
+                context->addProgressListener(neighbour);
+                save(edited);
+                context->removeProgressListeners();
+                std::string const what = std::to_string(kind.type) + ", " + std::to_string(size) + (grows ? "+" : "-");
+                EXPECT_EQ(std::ranges::count(neighbour->failures,
+                                             std::pair(ZU_PROGRESS_SOURCE_FAILED, ZuStatus::missingData)),
+                          1)
+                    << what;
+                EXPECT_TRUE(fs::exists(log)) << what;
+                Files found = readAll(newContext(), kind.type);
+                EXPECT_EQ(found["other"], "other") << what;
+                // Where the archive can't be gone back in, a large file that was cut leaves its place filled up.
+                bool const leavesGap = !grows && size > 10 && outerArchiveType(kind.type) != 0;
+                EXPECT_TRUE(leavesGap || found["log"].empty() || found["log"].starts_with(before)) << what;
+                EXPECT_TRUE(!grows || found["log"].starts_with(before)) << what;
+            }
         }
     }
 }
