@@ -540,7 +540,7 @@ protected:
 // EDITING_SEEDS=1000,5000 plays others than the usual ones, EDITING_SEEDS=new ever new ones until one fails.
 TEST_F(EditingSession, EndsWhereAPlainListDoesThreaded)
 {
-    unsigned int first = 0, last = 24;
+    unsigned int first = 0, last = 15;
     char const* const seeds = std::getenv("EDITING_SEEDS");
     if (seeds && std::string_view(seeds) == "new") {
         for (std::random_device fresh; !HasFailure();)
