@@ -1245,10 +1245,12 @@ TEST_F(ThreadedSave, CancelledAtAnyMomentLeavesAWholeArchive)
         ASSERT_TRUE(addFile(edited, context, "new", adding()));
         context->addProgressListener(makeObject<CancellingListener>(at, CancellingListener::insists));
         // Not every report can stop it.
-        if (statusOf([&] { save(edited, context); }) == 0) {
+        unsigned int const status = statusOf([&] { save(edited, context); });
+        if (status == 0) {
             EXPECT_TRUE(readAll(newContext()) == files) << at;
             writeFile(archive, before);
         } else {
+            EXPECT_EQ(status, ZuStatus::cancelled) << at;
             EXPECT_TRUE(readFile(archive) == before) << at;
             ++cancelled;
         }

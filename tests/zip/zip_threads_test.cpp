@@ -1,3 +1,4 @@
+#include "helpers/stream_helpers.h"
 #include "helpers/test_stream.h"
 #include "zip/zip_fixture.h"
 
@@ -48,6 +49,22 @@ TEST_F(ZipTest, ItemsOfManyThreadsAllArrive)
     EXPECT_EQ(difference(readAll(newContext()), expected), "");
     CommandResult const test = runCommand("7z t '" + archive.native() + "' '-p" + password + "'");
     EXPECT_EQ(test.status, 0) << test.output;
+}
+
+// Whoever hears of a missing password or certificate looks for that of an item.
+TEST_F(ZipTest, ThreadsTellWhenTheirOutputWantsAKey)
+{
+    constexpr std::pair<unsigned int, unsigned int> statuses[] = {{ZuStatus::passwordNeeded, 1014},
+                                                                  {ZuStatus::certificateNeeded, 1015}};
+    for (auto const& [status, told] : statuses) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<TestStream> const output = makeObject<TestStream>();
+        ZuPtr<ZuCreateArchive> const writer =
+            zuCreateArchiveStreamEx(session, context, output, ZU_ARCHIVE_ZIP, nullptr, ZuArchiveFlag::threaded);
+        output->failure = status;
+        add(context, writer, L"file", "text", itemOptions());
+        EXPECT_EQ(statusOf([&] { writer->save(context); }), told);
+    }
 }
 
 // Every reader has a context and a stream of its own; dates and owners are looked up in the archive when they are asked

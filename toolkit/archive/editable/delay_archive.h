@@ -22,6 +22,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <unordered_set>
 
 class DataLinkFile;
 class DirectoryProperties;
@@ -131,6 +132,8 @@ private:
     void setOptions(ZuArchiveOptions* options);
     void copyTree(ZuArchiveFolder* from, ArchiveFolder& to, std::vector<ZuArchiveItem*>& hardLinks);
     void rememberArchiveFile();
+    // The file that the reader has open, or else the one at the path.
+    std::optional<FileVersion> getArchiveFileNow(wchar_t const* path) const;
     ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) const;
     void requireEditable() const;
     ZuItemOptions& optionsOr(ZuItemOptions* options) const;
@@ -185,6 +188,8 @@ private:
     unsigned int flagsToWrite();
     ZU_ARCHIVE_TYPE typeToWrite(ZU_ARCHIVE_TYPE type, ArchiveOptions& options);
     void saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options, ZU_ITEM_SORT sort);
+    // 317 when somebody has written to the file out of which entries are copied: there is something else in it now.
+    void requireUnchangedSource();
     void passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptions& options);
     void passRecipients(ZuCreateArchive* writer);
     void saveInPlace(ArchiveContext* context, wchar_t const* path, ZuStat const* stat, ArchiveOptions& options,
@@ -206,10 +211,14 @@ private:
     void saveTreeSort(ArchiveContext* context, CreateArchive* writer, ZU_ITEM_SORT sort);
     // By their paths, into whatever folders are written already.
     void saveFiles(ArchiveContext* context, CreateArchive* writer, std::vector<ZuArchiveItem*> const& files);
+    // A hard link may lead to it from now on.
+    void rememberFile(ZuArchiveItem* item);
     // Keeps a hard link back until all files are written. False for what can be written now.
     bool postponeLink(ZuArchiveItem* item);
     unsigned int saveDelayItem(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
                                ZuArchiveFolder* folder, ZuStat* stat, ZuArchiveItem** out);
+    // Whether the link's data are an entry of the old archive.
+    bool isInSource(ZuDataLink& link);
     unsigned int saveOriginal(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
                               ZuArchiveFolder* folder, wchar_t const* name, unsigned int failure, ZuArchiveItem** out);
     unsigned int reportSource(ArchiveContext* context, DelayArchiveItem* item, ZuDataLink* link, unsigned int result);
@@ -238,6 +247,7 @@ private:
 
     // delay_archive_save_threads.cpp
     void saveFolders(ArchiveContext* context, CreateArchive* writer);
+    void saveFolderOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* folder);
     void saveTreeMT(ArchiveContext* context, CreateArchive* writer, unsigned int threads);
     void saveTreeThread(ArchiveContext* context, CreateArchive* writer);
     // A failure that doesn't end the save costs only the item.
@@ -282,6 +292,11 @@ private:
     bool replacing_ = false;
     HardLinks::Changes changedLinks_;
     std::vector<ZuArchiveItem*> postponedLinks_;
+    // Known only when there are hard links.
+    std::unordered_set<ZuArchiveItem*> writtenFiles_;
+    // While the source is read in one pass, no other entry can be had from it: these wait.
+    bool isSourceBusy_ = false;
+    std::vector<ZuArchiveItem*> waitingFiles_;
 
     // While there is no source that counts them
     unsigned int sharedLocks_ = 0;

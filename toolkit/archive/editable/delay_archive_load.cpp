@@ -102,14 +102,19 @@ void DelayArchive::load(ZuExtractArchive* source)
     delaySnapshot_ = delayFlags_;
 }
 
+std::optional<FileVersion> DelayArchive::getArchiveFileNow(wchar_t const* path) const
+{
+    auto* const file = interfaceOf<FileStream>(static_cast<ZuExtractArchive*>(source_));
+    return file && file->isOpen() ? FileVersion::ofDescriptor(file->getDescriptor()) : FileVersion::ofPath(path);
+}
+
 void DelayArchive::rememberArchiveFile()
 {
     ZuStat stat;
     source_->getStat(&stat);
     if (stat.getName().empty())
         return;
-    auto* const file = interfaceOf<FileStream>(static_cast<ZuExtractArchive*>(source_));
-    archiveFile_ = file ? FileVersion::ofDescriptor(file->getDescriptor()) : FileVersion::ofPath(stat.getName());
+    archiveFile_ = getArchiveFileNow(stat.getName());
     // An archive that lies in another one may not take that one's place, but is still read from there.
     if (!stat.knows(ZuStatField::name))
         return;

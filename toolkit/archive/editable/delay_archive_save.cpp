@@ -267,6 +267,7 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
     auto* const base = interfaceOf<CreateArchive>(writer);
     if (!base)
         throw ZuException(ZuStatus::invalidArgument);
+    requireUnchangedSource();
     passDirectoryProperties(writer, options);
     writer->setComment(comment_);
     auto* const oldTree = interfaceOf<ArchiveRootFolder>(static_cast<ZuExtractArchive*>(source_));
@@ -274,6 +275,9 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
         tree->getHeaders() = oldTree->getHeaders();
     changedLinks_ = hardLinks_.findChanges(source_ && base->copiesLinkedFiles(*source_, *itemOptions_));
     postponedLinks_.clear();
+    writtenFiles_.clear();
+    waitingFiles_.clear();
+    isSourceBusy_ = false;
     if (isSolid())
         saveSolid(context, base);
     else if ((base->getArchiveFlags() & ZuArchiveFlag::threaded) &&
@@ -285,6 +289,19 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
         saveTreeSort(context, base, sort);
     base->setInsertFlags(ZuAddItem::asIs);
     saveFiles(context, base, postponedLinks_);
+    requireUnchangedSource();
+}
+
+void DelayArchive::requireUnchangedSource()
+{
+    if (!source_ || !archiveFile_)
+        return;
+    ZuStat stat;
+    source_->getStat(&stat);
+    std::optional<FileVersion> const now = getArchiveFileNow(stat.getName());
+    // When another file has taken its name, the reader still has the old one.
+    if (now && now->isSameFile(*archiveFile_) && now != archiveFile_)
+        throw ZuException(ZuStatus::archiveFileChanged, stat.getName());
 }
 
 bool DelayArchive::isArchiveFile(wchar_t const* path) const

@@ -2,10 +2,13 @@
 // archive in the order in which they lie there, in one pass of the reader, whatever order was asked for.
 
 #include "archive/editable/delay_archive.h"
+#include "archive/editable/folder_runs.h"
 #include "archive/extract/extraction_pass.h"
+#include "archive/factory/format_table.h"
 #include "archive/links/archive_item_link.h"
 #include "archive/tree/sh_link.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 class DelayArchive::SolidPass {
@@ -13,13 +16,18 @@ public:
     SolidPass(DelayArchive& archive, ArchiveContext* context, CreateArchive* writer)
         : archive_(archive), context_(context), writer_(writer)
     {
+        // Where a link may become a copy, the writer asks for its data.
+        bool const linksWait = formatOf(writer->getArchiveType()).hardLinksOnRequest;
         ZuPtr<ZuIterator> const files =
             archive.rootFolder_.itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, ZuItemFlag::deleted);
         while (ZuArchiveItem* const item = files->next()) {
-            ZuArchiveItem* const data = dataOf(item);
-            if (!data || !entries_.emplace(data, item).second)
+            ZuArchiveItem* const place = isLink(item) ? item : dataOf(item);
+            if (!place && !mayComeFromHere(item))
+                fromElsewhere_.insert(item);
+            else if (!place || (isLink(item) && linksWait) || !entries_.emplace(place, item).second)
                 others_.push_back(item);
         }
+        runs_ = FolderRuns(entries_);
     }
 
     void run()
@@ -33,10 +41,12 @@ public:
                 std::rethrow_exception(failure_);
             throw;
         }
+        leaveFolders(0);
+        complete(&archive_.rootFolder_);
         // The reader may have passed over some. Links come behind their files.
         std::vector<ZuArchiveItem*> left;
         for (auto const& [data, item] : entries_)
-            left.push_back(item);
+            (isLink(item) ? others_ : left).push_back(item);
         others_.insert(others_.begin(), left.begin(), left.end());
     }
 
@@ -44,6 +54,19 @@ public:
     std::vector<ZuArchiveItem*> const& getOthers() const { return others_; }
 
 private:
+    // Without data, also in the new archive.
+    bool isLink(ZuArchiveItem* item) const
+    {
+        return (item->getFlags() & ZuItemFlag::unchanged) && linkKindOf(item) == ZU_LINK_HARD && !dataOf(item);
+    }
+
+    // By its name, and the host may offer this archive for that.
+    static bool mayComeFromHere(ZuArchiveItem* item)
+    {
+        auto* const changed = interfaceOf<DelayArchiveItem>(item);
+        return changed && changed->getLinkType() == ZuDataLink::namedItem;
+    }
+
     // The old archive's item that the data come from; null for what is written without the pass.
     ZuArchiveItem* dataOf(ZuArchiveItem* item) const
     {
@@ -55,9 +78,7 @@ private:
         }
         auto* const changed = interfaceOf<DelayArchiveItem>(item);
         ZuDataLink* const link = changed ? changed->getDataLink() : nullptr;
-        bool const isOwn = link && link->getType() == ZuDataLink::archiveItem &&
-                           interfaceOf<ZuExtractArchive>(link) == &*archive_.source_;
-        return isOwn ? interfaceOf<ZuArchiveItem>(link) : nullptr;
+        return link && archive_.isInSource(*link) ? interfaceOf<ZuArchiveItem>(link) : nullptr;
     }
 
     static unsigned int step(ZuArchiveContext*, ZuArchiveItem* data, unsigned int phase, ZuPtr<ZuStream>& stream,
@@ -85,9 +106,69 @@ private:
 
     bool offer(ZuArchiveItem* data)
     {
+        item_ = nullptr;
         auto const entry = entries_.find(data);
-        item_ = entry == entries_.end() ? nullptr : entry->second;
-        return item_;
+        if (entry == entries_.end())
+            return false;
+        ZuArchiveItem* const item = entry->second;
+        goTo(item);
+        if (!isLink(item)) {
+            item_ = item;
+            return true;
+        }
+        entries_.erase(entry);
+        if (!archive_.postponeLink(item))
+            archive_.saveFiles(context_, writer_, {item});
+        return false;
+    }
+
+    // Whoever extracts an archive front to back gives a folder its rights and dates when the next entry lies elsewhere,
+    // and may find it closed later. So all that is in a folder comes together, and right behind it.
+    void goTo(ZuArchiveItem* item)
+    {
+        std::vector<ZuArchiveItem*> around = foldersAround(item);
+        // Their entry comes when all is there.
+        std::erase_if(around, [&](ZuArchiveItem* folder) { return runs_.isScattered(folder); });
+        std::size_t const common = std::ranges::mismatch(around, openFolders_).in1 - around.begin();
+        leaveFolders(common);
+        for (std::size_t i = common; i < around.size(); ++i) {
+            saveFolder(around[i]);
+            openFolders_.push_back(around[i]);
+        }
+    }
+
+    void leaveFolders(std::size_t depth)
+    {
+        while (openFolders_.size() > depth) {
+            complete(interfaceOf<ZuArchiveFolder>(openFolders_.back()));
+            openFolders_.pop_back();
+        }
+    }
+
+    // Adds what doesn't come with the pass.
+    void complete(ZuArchiveFolder* folder)
+    {
+        ZuPtr<ZuIterator> const folders = folder->itemIterator(ZuItemFlag::folder, false, ZU_SORT_NONE, 0);
+        while (ZuArchiveItem* const entry = folders->next()) {
+            if (savedFolders_.contains(entry))
+                continue;
+            if (!runs_.isScattered(entry))
+                saveFolder(entry);
+            complete(interfaceOf<ZuArchiveFolder>(entry));
+            saveFolder(entry);
+        }
+        ZuPtr<ZuIterator> const files =
+            folder->itemIterator(ZuItemFlag::file, false, ZU_SORT_NONE, ZuItemFlag::deleted);
+        while (ZuArchiveItem* const item = files->next()) {
+            if (fromElsewhere_.erase(item) != 0)
+                archive_.saveFiles(context_, writer_, {item});
+        }
+    }
+
+    void saveFolder(ZuArchiveItem* entry)
+    {
+        if (savedFolders_.insert(entry).second && !(entry->getFlags() & ZuItemFlag::deleted))
+            archive_.saveFolderOrLeaveOut(context_, writer_, entry);
     }
 
     bool begin(ZuArchiveItem* data, ZuPtr<ZuStream>& stream)
@@ -122,6 +203,8 @@ private:
         context_->notifyProgressEnd(&archive_, item, ZU_PROGRESS_SAVE_ITEM, nullptr, result);
         if (result != 0 && archive_.endsTheSave(item, result))
             throw ZuException(result);
+        if (result == 0)
+            archive_.rememberFile(item);
         if (archive_.saveIncrement(context_, item) == ZuStatus::cancelled)
             throw ZuException(ZuStatus::cancelled);
     }
@@ -132,6 +215,11 @@ private:
     // What the pass writes, by the old archive's item that the data come from.
     std::unordered_map<ZuArchiveItem*, ZuArchiveItem*> entries_;
     std::vector<ZuArchiveItem*> others_;
+    std::unordered_set<ZuArchiveItem*> fromElsewhere_;
+    FolderRuns runs_;
+    std::unordered_set<ZuArchiveItem*> savedFolders_;
+    // Around the entry that came last, from the top.
+    std::vector<ZuArchiveItem*> openFolders_;
     ZuArchiveItem* item_ = nullptr;
     std::exception_ptr failure_;
 };
@@ -139,8 +227,10 @@ private:
 void DelayArchive::saveSolid(ArchiveContext* context, CreateArchive* writer)
 {
     writer->setInsertFlags(ZuAddItem::asIs);
-    saveFolders(context, writer);
     SolidPass pass(*this, context, writer);
+    isSourceBusy_ = true;
     pass.run();
+    isSourceBusy_ = false;
     saveFiles(context, writer, pass.getOthers());
+    saveFiles(context, writer, waitingFiles_);
 }

@@ -64,7 +64,12 @@ void DelayArchive::saveFolders(ArchiveContext* context, CreateArchive* writer)
     ZuPtr<ZuIterator> const folders =
         rootFolder_.itemIterator(ZuItemFlag::folder, true, ZU_SORT_NONE, ZuItemFlag::deleted);
     while (ZuArchiveItem* const folder = folders->next())
-        orLeaveOut(folder, [&] { saveFolderByPath(context, writer, folder); });
+        saveFolderOrLeaveOut(context, writer, folder);
+}
+
+void DelayArchive::saveFolderOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* folder)
+{
+    orLeaveOut(folder, [&] { saveFolderByPath(context, writer, folder); });
 }
 
 void DelayArchive::saveTreeThread(ArchiveContext* context, CreateArchive* writer)

@@ -1,7 +1,7 @@
 // Writes the entries of an editable archive into a new one. What hasn't changed is copied out of the old archive;
 // everything else comes from where its link says. When the new data of an entry can't be read, the old ones stay. When
 // there are none the entry is left out, and the save goes on; but nothing that the old archive holds may get lost in
-// this way, so there a failure ends the save. Hard links are written last, behind the files that they lead to.
+// this way, so there a failure ends the save. A hard link whose file isn't written yet waits until all others are.
 
 #include "archive/editable/delay_archive.h"
 #include "archive/factory/format_table.h"
@@ -136,10 +136,16 @@ void DelayArchive::saveTree(ArchiveContext* context, CreateArchive* writer, ZuAr
     constexpr unsigned int files = ZuItemFlag::file | ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
     ZuPtr<ZuIterator> const items = from->itemIterator(files, false, ZU_SORT_NONE, ZuItemFlag::deleted);
     while (ZuArchiveItem* const item = items->next()) {
-        if (!postponeLink(item))
-            saveEntry(context, item, item->getSize(),
-                      [&] { return saveFile(context, writer, item, targetFolder, nullptr); });
+        if (!postponeLink(item) && saveEntry(context, item, item->getSize(),
+                                             [&] { return saveFile(context, writer, item, targetFolder, nullptr); }))
+            rememberFile(item);
     }
+}
+
+void DelayArchive::rememberFile(ZuArchiveItem* item)
+{
+    if (!hardLinks_.isEmpty())
+        writtenFiles_.insert(item);
 }
 
 // Whoever extracts an archive front to back can link only to what is there already.
@@ -147,7 +153,7 @@ bool DelayArchive::postponeLink(ZuArchiveItem* item)
 {
     auto const change = changedLinks_.find(item);
     bool const takesOverData = change != changedLinks_.end() && change->second.data;
-    if (takesOverData || !hardLinks_.fileOf(item))
+    if (takesOverData || !hardLinks_.fileOf(item) || writtenFiles_.contains(hardLinks_.targetOf(item)))
         return false;
     postponedLinks_.push_back(item);
     return true;
@@ -156,11 +162,12 @@ bool DelayArchive::postponeLink(ZuArchiveItem* item)
 void DelayArchive::saveFiles(ArchiveContext* context, CreateArchive* writer, std::vector<ZuArchiveItem*> const& files)
 {
     for (ZuArchiveItem* const item : files) {
-        saveEntry(context, item, item->getSize(), [&] {
-            ZuStat stat;
-            item->getStat(stat, ZuStatMode::fullName, nullptr);
-            return saveFile(context, writer, item, nullptr, &stat);
-        });
+        if (saveEntry(context, item, item->getSize(), [&] {
+                ZuStat stat;
+                item->getStat(stat, ZuStatMode::fullName, nullptr);
+                return saveFile(context, writer, item, nullptr, &stat);
+            }))
+            rememberFile(item);
     }
 }
 
@@ -230,17 +237,13 @@ void DelayArchive::saveTreeSort(ArchiveContext* context, CreateArchive* writer, 
         throw ZuException(ZuStatus::invalidArgument);
     ZuPtr<ZuIterator> const items = rootFolder_.itemIterator(entries, true, sort, ZuItemFlag::deleted);
     while (ZuArchiveItem* const item = items->next()) {
-        if (postponeLink(item))
-            continue;
-        saveEntry(context, item, item->getSize(), [&]() -> unsigned int {
-            if (item->getFlags() & ZuItemFlag::folder) {
+        if (item->getFlags() & ZuItemFlag::folder)
+            saveEntry(context, item, item->getSize(), [&] {
                 saveFolderByPath(context, writer, item);
                 return 0;
-            }
-            ZuStat stat;
-            item->getStat(stat, ZuStatMode::fullName, nullptr);
-            return saveFile(context, writer, item, nullptr, &stat);
-        });
+            });
+        else if (!postponeLink(item))
+            saveFiles(context, writer, {item});
     }
 }
 
@@ -327,6 +330,13 @@ private:
 
 } // namespace
 
+bool DelayArchive::isInSource(ZuDataLink& link)
+{
+    // A reader may stand in an object that adds more to it.
+    return source_ && link.getType() == ZuDataLink::archiveItem &&
+           interfaceOf<ZuExtractArchive>(&link) == interfaceOf<ZuExtractArchive>(&*source_);
+}
+
 // The new data can't be had: the entry stays what it was. Answers failure for an entry that wasn't there before.
 unsigned int DelayArchive::saveOriginal(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
                                         ZuArchiveFolder* folder, wchar_t const* name, unsigned int failure,
@@ -339,6 +349,10 @@ unsigned int DelayArchive::saveOriginal(ArchiveContext* context, DelayArchiveIte
     unsigned short const optionFlags = options.getOptionFlags();
     if (!original || (original == item->getDataLink() && !(optionFlags & forCopies)))
         return failure;
+    if (isSourceBusy_ && isInSource(*original)) {
+        waitingFiles_.push_back(item);
+        return 0;
+    }
     // The new file's size, dates and kind don't fit the old data.
     ZuStat record;
     if (auto* const old = interfaceOf<ZuArchiveItem>(original))

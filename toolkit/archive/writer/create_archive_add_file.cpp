@@ -38,6 +38,16 @@ bool holdsNothing(ZuStream* stream)
     return false;
 }
 
+// Somebody has written to the file while it was copied: the archive may lack its end, or have a part of the old data
+// and a part of the new.
+void reportChange(ZuArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item, wchar_t const* path)
+{
+    ArchiveContext* const own = ownContext(context);
+    if (own && own->notifyProgressResult(writer, item, ZU_PROGRESS_SOURCE_FAILED, path, ZuStatus::missingData) ==
+                   ZuStatus::cancelled)
+        throw ZuException(ZuStatus::cancelled);
+}
+
 } // namespace
 
 // The item becomes a regular file that holds what was read.
@@ -95,28 +105,38 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
     }
 
     ZuPtr<ZuStream> data;
-    ZuExtraStat::Info info{};
+    OpenedFile file;
+    std::optional<FileVersion> version;
     unsigned int status = 0;
     if (special) {
         data = openSpecialSource(context, stat, path, options);
-    } else if (OpenedFile const file = opened.stream ? opened : openRegularFile(path, status); file.stream) {
+    } else if (file = opened.stream ? opened : openRegularFile(path, status); file.stream) {
         // An archive in a folder that it takes in would go on swallowing its own end.
         if (isOutput(file.info))
             return 0;
         file.stream->endAtKnownSize();
         data = file.stream;
-        info = file.info;
+        // It may have grown or shrunk since somebody looked at it.
+        version = FileVersion::ofDescriptor(file.stream->getDescriptor());
+        if (version)
+            stat.setSize(version->size);
     }
     if (!data)
         return status;
-    bool const hasLinks = (optionFlags & ZuItemOption::hardLinks) && info.linkCount >= 2;
-    if (hasLinks && addHardLink(context, stat, folder, options, info, item))
+    bool const hasLinks = version && (optionFlags & ZuItemOption::hardLinks) && file.info.linkCount >= 2;
+    if (hasLinks) {
+        std::lock_guard const lock(linkMutex_);
+        (*linkMap_)[file.info.device].expect(file.info.serialNumber, *version);
+    }
+    if (hasLinks && addHardLink(context, stat, folder, options, file.info, item))
         return 0;
     if (!special && stat.getSize() == 0 && holdsNothing(data))
         data = nullptr;
     *item = addItemEx(context, stat, folder, path, data, options, addFlags);
+    if (version && version != FileVersion::ofDescriptor(file.stream->getDescriptor()))
+        reportChange(context, this, *item, path);
     if (*item && hasLinks)
-        rememberForHardLinks(info, **item);
+        rememberForHardLinks(file.info, **item);
     if (*item && (linkFlags & ZuAddFlag::alternateStreams))
         zuAltStreamAddFile(context, this, *item, path, options, nullptr, nullptr);
     return status;

@@ -18,6 +18,14 @@ void LinkNodeMap::insert(unsigned long long node, wchar_t const* path)
     paths_.insert_or_assign(node, ZuStringObject::create(path));
 }
 
+void LinkNodeMap::expect(unsigned long long node, FileVersion const& version)
+{
+    FileVersion& known = versions_.try_emplace(node, version).first->second;
+    if (known != version)
+        paths_.erase(node);
+    known = version;
+}
+
 LinkNodeMap& LinkMapMap::operator[](unsigned long long device)
 {
     ZuPtr<LinkNodeMap>& nodes = devices_[device];

@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include "archive/editable/file_version.h"
+
 #include <Brimcore/foundation/object.h>
 
 #include <map>
@@ -24,8 +26,11 @@ public:
     wchar_t const* find(unsigned long long node) const;
     // The latest path of a node counts.
     void insert(unsigned long long node, wchar_t const* path);
+    // For a file that is about to be stored. One that was written to since the last time isn't known any more.
+    void expect(unsigned long long node, FileVersion const& version);
 
 private:
+    std::map<unsigned long long, FileVersion> versions_;
     std::map<unsigned long long, ZuPtr<ZuStringObject>> paths_;
 };
 

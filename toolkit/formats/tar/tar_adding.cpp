@@ -75,13 +75,23 @@ void TarCreateArchive::writeHeader()
     entry_.item->setStreamPosition(*entry_.start + entry_.headerSize, 0, 0);
 }
 
+// One serves all entries: it keeps its memory.
+ZuPtr<ZuStream> TarCreateArchive::emptyBuffer()
+{
+    if (buffer_)
+        buffer_->close();
+    else
+        buffer_ = TempBufferStream::create(archiveOptions_->getTempPath(), memoryLimit);
+    return buffer_;
+}
+
 ZuPtr<ZuStream> TarCreateArchive::openData(ZuItemOptions* options, ZU_PROGRESS kind, bool buffered)
 {
     TarArchiveItem& item = *entry_.item;
     bool const takesData = item.holdsData();
     ZuPtr<ZuStream> target = target_;
     if (hasLinkInData(item) || (isSequential() && takesData && (buffered || item.getSize() == 0))) {
-        target = entry_.buffer = TempBufferStream::create(archiveOptions_->getTempPath(), memoryLimit);
+        target = entry_.buffer = emptyBuffer();
     } else {
         writeHeader();
         if (!isSequential() && kind != ZU_PROGRESS_COPY_STORED)
@@ -175,18 +185,19 @@ ZuArchiveItem* TarCreateArchive::addItemBegin(ZuArchiveContext* context, ZuStat&
 ZuArchiveItem* TarCreateArchive::addItemBeginEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
                                                 ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags)
 {
-    return openEntry(nullptr, stat, folder, out, options, addFlags, context);
+    return openEntry(nullptr, stat, folder, out, options, addFlags, context, false);
 }
 
 ZuArchiveItem* TarCreateArchive::copyItemBegin(ZuArchiveContext* context, ZuArchiveItem* item, ZuStat& stat,
                                                ZuArchiveFolder* folder, ZuPtr<ZuStream>& out, ZuItemOptions* options)
 {
-    return openEntry(interfaceOf<TarArchiveItem>(item), stat, folder, out, options, ZuWriterAdd::copied, context);
+    return openEntry(interfaceOf<TarArchiveItem>(item), stat, folder, out, options, ZuWriterAdd::copied, context,
+                     false);
 }
 
 ZuArchiveItem* TarCreateArchive::openEntry(TarArchiveItem* source, ZuStat& stat, ZuArchiveFolder* folder,
                                            ZuPtr<ZuStream>& out, ZuItemOptions* options, unsigned int addFlags,
-                                           ZuArchiveContext* context)
+                                           ZuArchiveContext* context, bool buffered)
 {
     requireOutput();
     addItemEnd(context, true);
@@ -199,7 +210,7 @@ ZuArchiveItem* TarCreateArchive::openEntry(TarArchiveItem* source, ZuStat& stat,
         if (entry_.item && isFolder(*entry_.item))
             writeHeader();
         else if (entry_.item)
-            out = input_.open(openData(options, ZU_PROGRESS_STORE, false));
+            out = input_.open(openData(options, ZU_PROGRESS_STORE, buffered));
     });
     return added;
 }
@@ -227,14 +238,16 @@ ZuArchiveItem* TarCreateArchive::addItem(ZuArchiveContext* context, ZuStat& stat
 }
 
 ZuArchiveItem* TarCreateArchive::addItemEx(ZuArchiveContext* context, ZuStat& stat, ZuArchiveFolder* folder,
-                                           wchar_t const*, ZuStream* data, ZuItemOptions* options,
+                                           wchar_t const* path, ZuStream* data, ZuItemOptions* options,
                                            unsigned int addFlags)
 {
     ZuStat own = stat;
     if (!data && !own.isFolder())
         own.setSize(0);
+    // Somebody may write to a file of the disk while it is read, and what went into a pipe can't be corrected.
+    bool const buffered = path && own.getSize() <= memoryLimit;
     ZuPtr<ZuStream> out;
-    ZuArchiveItem* const added = addItemBeginEx(context, own, folder, out, options, addFlags);
+    ZuArchiveItem* const added = openEntry(nullptr, own, folder, out, options, addFlags, context, buffered);
     if (data && out) {
         // A pipe gets as much of a file that grows meanwhile as the header says.
         bool const isFixed = isSequential() && !entry_.buffer;

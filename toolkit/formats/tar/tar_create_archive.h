@@ -58,11 +58,12 @@ private:
     void writeArchiveHeaders(unsigned long long before);
 
     ZuArchiveItem* openEntry(TarArchiveItem* source, ZuStat& stat, ZuArchiveFolder* folder, ZuPtr<ZuStream>& out,
-                             ZuItemOptions* options, unsigned int addFlags, ZuArchiveContext* context);
+                             ZuItemOptions* options, unsigned int addFlags, ZuArchiveContext* context, bool buffered);
     // Leaves the entry empty for a folder that is only in the tree.
     ZuArchiveItem* beginEntry(TarArchiveItem* source, ZuStat const* stat, ZuArchiveFolder* folder,
                               ZuItemOptions* options, unsigned int addFlags, ZuArchiveContext* context);
     void writeHeader();
+    ZuPtr<ZuStream> emptyBuffer();
     // Where the entry's data go. With buffered, nothing reaches the output before all of them are there.
     ZuPtr<ZuStream> openData(ZuItemOptions* options, ZU_PROGRESS kind, bool buffered);
     void copyData(ZuExtractArchive& source, ZuArchiveItem& item, ZuItemOptions* options);
@@ -95,5 +96,6 @@ private:
     unsigned int entryCount_ = 0;
     std::size_t archiveHeaderCount_ = 0;
     Entry entry_;
+    ZuPtr<ZuStream> buffer_;
     ItemInput input_;
 };

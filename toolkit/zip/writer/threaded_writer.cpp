@@ -1,5 +1,7 @@
 #include "zip/writer/threaded_writer.h"
 
+#include "archive/writer/stored_name.h"
+
 void ZipCreateArchiveMT::initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
                                     ZuArchiveOptions* options, unsigned int flags)
 {
@@ -38,6 +40,14 @@ void ZipCreateArchiveMT::requireOutput()
     // The caller may never come to save: what failed while another thread wrote this one's items ends the archive here.
     abort(nullptr);
     throw ZuException(status);
+}
+
+void ZipCreateArchiveMT::itemFailed(ZipCreateItemData& data, unsigned int status)
+{
+    // The other threads fail with the archive. They are to say why.
+    if (endsTheArchive(status) || status == ZuStatus::foreignException || data.handedOver)
+        fail(status);
+    ZipCreateArchive::itemFailed(data, status);
 }
 
 void ZipCreateArchiveMT::rollbackItem(ZipCreateItemData& data)

@@ -33,6 +33,7 @@ public:
 
 protected:
     std::unique_lock<std::recursive_mutex> lockShared() override { return std::unique_lock(sharedMutex_); }
+    void itemFailed(ZipCreateItemData& data, unsigned int status) override;
     void rollbackItem(ZipCreateItemData& data) override;
     void requireOutput() override;
     Output chooseOutput(ZipCreateItemData const&) const override { return Output::buffered; }

@@ -5,6 +5,26 @@ namespace {
 
 constexpr unsigned int buffersPerThread = 8;
 
+// An output that wants a password or certificate mustn't be taken for an item that does.
+unsigned int outputStatus(unsigned int status)
+{
+    constexpr unsigned int outputNeedsPassword = 1014, outputNeedsCertificate = 1015;
+    return status == ZuStatus::passwordNeeded      ? outputNeedsPassword
+           : status == ZuStatus::certificateNeeded ? outputNeedsCertificate
+                                                   : status;
+}
+
+// What is being caught.
+std::exception_ptr outputFailure()
+try {
+    throw;
+} catch (ZuException const& failure) {
+    unsigned int const status = outputStatus(failure.getStatus());
+    return status == failure.getStatus() ? std::current_exception() : std::make_exception_ptr(ZuException(status));
+} catch (...) {
+    return std::current_exception();
+}
+
 } // namespace
 
 // Brings the buffer back, emptied, whatever became of its item.
@@ -74,7 +94,7 @@ void ZipCreateArchiveMT::writeFinishedItems()
             try {
                 writeFinished(*data);
             } catch (ZuException const& failure) {
-                fail(failure.getStatus());
+                fail(outputStatus(failure.getStatus()));
             } catch (std::bad_alloc const&) {
                 fail(ZuStatus::outOfMemory);
             } catch (...) {
@@ -97,12 +117,13 @@ void ZipCreateArchiveMT::withOutput(ZipCreateItemData& data, std::function<void(
     std::exception_ptr failure;
     {
         std::lock_guard const lock(outputMutex_);
+        // Whatever gave the archive up says more than that it is gone.
         if (!stream_)
-            throw ZuException(ZuStatus::noOutput);
+            throw ZuException(status_ ? +status_ : ZuStatus::noOutput);
         try {
             write();
         } catch (...) {
-            failure = std::current_exception();
+            failure = outputFailure();
             // The data have to go before the next item stands behind them.
             takeBackData(data);
         }

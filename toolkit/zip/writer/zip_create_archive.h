@@ -113,7 +113,7 @@ protected:
             throw;
         }
     }
-    void itemFailed(ZipCreateItemData& data, unsigned int status);
+    virtual void itemFailed(ZipCreateItemData& data, unsigned int status);
     virtual void rollbackItem(ZipCreateItemData& data);
     virtual void requireOutput();
     // Completes the item whose data the caller writes: no other can be written beside it. 1003 once the archive is
