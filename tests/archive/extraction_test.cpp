@@ -691,8 +691,10 @@ TEST_F(Extraction, SinglePassRestoresLinks)
     ZuPtr<MemoryArchive> const solid = newMemoryArchive(
         session, {item(L"a/file", 0100640, "content"), item(L"a/same", 0100640, "", ZU_LINK_HARD, L"a/file"),
                   item(L"b/damaged", 0100644, "damaged"), item(L"b/lost", 0100644, "", ZU_LINK_HARD, L"../outside"),
-                  item(L"b/pipe", 0010600, ""), item(L"b/told", 0120777, "", ZU_LINK_SYMBOLIC, L"../a/file"),
-                  item(L"b/written", 0120777, "../a/same"), item(L"c", 0100644, "last")});
+                  item(L"b/pipe", 0010600, ""), item(L"b/pipe too", 0100600, "", ZU_LINK_HARD, L"b/pipe"),
+                  item(L"b/told", 0120777, "", ZU_LINK_SYMBOLIC, L"../a/file"),
+                  item(L"b/twice", 0100777, "", ZU_LINK_HARD, L"b/told"), item(L"b/written", 0120777, "../a/same"),
+                  item(L"c", 0100644, "last")});
     ZuPtr<ZuExtractArchiveFile> const reader = ExtractArchiveFile::create(solid);
     fs::create_directories(target / "b");
     writeFile(target / "b/damaged", "old");
@@ -701,14 +703,17 @@ TEST_F(Extraction, SinglePassRestoresLinks)
     log = makeObject<ExtractionLog>();
     context->addProgressListener(log);
     EXPECT_EQ(
-        reader->extractFilePattern(context, L"*", wide(target).c_str(), nullptr, extracting(), nullptr, wholeTree), 8U);
+        reader->extractFilePattern(context, L"*", wide(target).c_str(), nullptr, extracting(), nullptr, wholeTree),
+        10U);
     EXPECT_EQ(log->failures, (std::map<std::string, unsigned int>{{"b/damaged", ZuStatus::damagedArchive}}));
     EXPECT_EQ(readFile(target / "a/same"), "content");
     EXPECT_EQ(fs::hard_link_count(target / "a/same"), 2U);
     EXPECT_EQ(readFile(target / "b/damaged"), "old");
     EXPECT_FALSE(fs::exists(target / "b/lost"));
     EXPECT_TRUE(fs::is_fifo(target / "b/pipe"));
+    EXPECT_TRUE(fs::is_fifo(target / "b/pipe too"));
     EXPECT_EQ(fs::read_symlink(target / "b/told"), "../a/file");
+    EXPECT_EQ(fs::read_symlink(target / "b/twice"), "../a/file");
     EXPECT_EQ(readFile(target / "b/written"), "content");
 
     // The walk ends with the last item that is wanted.

@@ -124,6 +124,17 @@ bool ExtractFileSet::resolveHardLink(ZuArchiveItem* item)
 {
     bool const isHardLink = linkKindOf(item) == ZU_LINK_HARD;
     itemFile_ = isHardLink ? fileOfHardLink(archive_, item) : item;
+    if (isHardLink && itemFile_) {
+        ZuStat file;
+        itemFile_->getStat(file, statFlags_, nullptr);
+        setHardLink(file, {});
+        // Symbolic links and pipes may have several names, too. They are made anew, as long as that takes no data.
+        if (isNode(file) && !(S_ISLNK(file.getMode()) && file.getLinkName().empty())) {
+            file.setName(itemStat_.getName());
+            itemStat_ = file;
+            return true;
+        }
+    }
     ZuString const written = isHardLink && itemFile_ ? writtenPath(itemFile_, itemPath_) : ZuString();
     setHardLink(itemStat_, written);
     if (!isHardLink || !written.empty() || (flags_ & ZuExtractFileFlag::testOnly))
