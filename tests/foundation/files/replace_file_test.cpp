@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <fstream>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -48,6 +49,14 @@ TEST_P(ReplaceFile, TheTargetIsOldUntilItIsNewAndWhole)
     EXPECT_EQ(fs::last_write_time(target), saved);
     EXPECT_EQ(modeOf(target), 0640u);
     EXPECT_FALSE(fs::exists(source));
+    EXPECT_EQ(filesBesideTarget(), 0u);
+}
+
+TEST_P(ReplaceFile, WhatIsSavedInTheLastMomentStays)
+{
+    auto const saveOnceMore = [this] { return bool(std::ofstream(source, std::ios::app) << "last line"); };
+    ASSERT_FALSE(replaceFile(source, target, {}, saveOnceMore));
+    EXPECT_TRUE(readFile(fs::exists(source) ? source : target).ends_with("last line"));
     EXPECT_EQ(filesBesideTarget(), 0u);
 }
 

@@ -132,11 +132,19 @@ std::error_code moveIntoPlace(fs::path const& finished, fs::path const& target, 
     return ::rename(finished.c_str(), target.c_str()) == 0 ? std::error_code() : lastError();
 }
 
-// The source may hold the only other copy of the data, so it goes when the new name is safe on the disk.
-void removeMoved(fs::path const& source, fs::path const& target)
+bool isUnchanged(fs::path const& file, struct stat const& before)
+{
+    struct stat now;
+    return ::lstat(file.c_str(), &now) == 0 && now.st_ino == before.st_ino && now.st_size == before.st_size &&
+           now.st_mtim.tv_sec == before.st_mtim.tv_sec && now.st_mtim.tv_nsec == before.st_mtim.tv_nsec;
+}
+
+// The source may hold the only other copy of the data, so it goes when the new name is safe on the disk. That can take
+// a while, and what somebody saves in it meanwhile is nowhere else.
+void removeMoved(fs::path const& source, struct stat const& copied, fs::path const& target)
 {
     Descriptor const folder(::open(folderOf(target).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (folder && (::fsync(folder.number()) == 0 || errno == EINVAL))
+    if (folder && (::fsync(folder.number()) == 0 || errno == EINVAL) && isUnchanged(source, copied))
         ::unlink(source.c_str());
 }
 
@@ -175,7 +183,7 @@ std::error_code replaceFile(fs::path const& source, fs::path const& target, Repl
     if (!error)
         error = moveIntoPlace(copy, target, options.replace, mayReplace);
     if (!error)
-        removeMoved(source, target);
+        removeMoved(source, status, target);
     return error;
 }
 
