@@ -14,9 +14,10 @@ struct ReplaceFileOptions {
     bool keepMode = false;
 };
 
-// The source is gone afterwards. It may be a folder as long as it stays on its file system. When an error is answered
-// the target is untouched, and nothing lies beside it. mayReplace is asked right before each attempt to rename; its no
-// gives operation_canceled.
+// The source is gone afterwards, unless it had to be copied to another file system and somebody has saved in it
+// meanwhile. It may be a folder as long as it stays on its file system. When an error is answered the target is
+// untouched, and nothing lies beside it. mayReplace is asked right before each attempt to rename; its no gives
+// operation_canceled.
 BRIMCORE_API std::error_code replaceFile(std::filesystem::path const& source, std::filesystem::path const& target,
                                          ReplaceFileOptions options = {}, std::function<bool()> const& mayReplace = {});
 

@@ -122,6 +122,35 @@ TEST(FileSystem, TellsWhyAFileIsNotOpened)
     EXPECT_EQ(readFile(folder / "file"), "x");
 }
 
+TEST(FileSystem, ALinkTakesAFilesPlaceOnlyOnceItIsThere)
+{
+    TemporaryFolder const folder;
+    writeFile(folder / "other", "other");
+    struct {
+        unsigned int mode;
+        char const *target, *text;
+        unsigned int status;
+    } const cases[] = {{S_IFREG, "missing", "only copy", ZuStatus::folderNotFound},
+                       {S_IFREG, "file", "only copy", 0},
+                       {S_IFREG, "other", "other", 0},
+                       {S_IFLNK, "other", "other", 0}};
+    for (auto const& c : cases) {
+        SCOPED_TRACE(testing::Message() << std::oct << c.mode << ' ' << c.target);
+        fs::remove(folder / "file");
+        writeFile(folder / "file", "only copy");
+        ZuStat link(nullptr, 0);
+        link.setAttributes(c.mode << 16);
+        link.setLinkCount(2);
+        link.setLinkName(WidePath(folder / c.target));
+        std::FILE* file = nullptr;
+        EXPECT_EQ(g_pFileSystem->openFile(&file, WidePath(folder / "file"), ZuFileAccess::readWrite, 0,
+                                          ZuFileDisposition::createAlways, 0, &link),
+                  c.status);
+        EXPECT_EQ(readFile(folder / "file"), c.text);
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2) << "something is left over";
+    }
+}
+
 // All that a record tells of a file, for one that was made after it.
 TEST(FileSystem, FilesOfAllKindsSurviveTheirRecord)
 {

@@ -6,10 +6,29 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <fstream>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+namespace {
+
+// As network disks do that have no such request for anything else.
+bool savesOnlyWhatIsWritten = false;
+
+} // namespace
+
+extern "C" int fsync(int file)
+{
+    static auto* const next = reinterpret_cast<int (*)(int)>(dlsym(RTLD_NEXT, "fsync"));
+    if (!savesOnlyWhatIsWritten || (::fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY)
+        return next(file);
+    errno = ::fcntl(file, F_GETFL) & O_DIRECTORY ? EINVAL : EACCES;
+    return -1;
+}
 
 namespace {
 
@@ -51,6 +70,14 @@ TEST_P(ReplaceFile, TheTargetIsOldUntilItIsNewAndWhole)
     EXPECT_EQ(filesBesideTarget(), 0u);
 }
 
+TEST_P(ReplaceFile, WhatIsSavedInTheLastMomentStays)
+{
+    auto const saveOnceMore = [this] { return bool(std::ofstream(source, std::ios::app) << "last line"); };
+    ASSERT_FALSE(replaceFile(source, target, {}, saveOnceMore));
+    EXPECT_TRUE(readFile(fs::exists(source) ? source : target).ends_with("last line"));
+    EXPECT_EQ(filesBesideTarget(), 0u);
+}
+
 TEST_P(ReplaceFile, KeepsTheModeOfTheTargetWhenAsked)
 {
     ASSERT_FALSE(replaceFile(source, target, {.keepMode = true}));
@@ -85,6 +112,20 @@ TEST(ReplaceFileWithAFolder, MovesItAsLongAsItStaysOnItsFileSystem)
         EXPECT_TRUE(fs::exists(folder / "c/b"));
     else
         EXPECT_TRUE(fs::exists(memory / "c/b"));
+}
+
+TEST(ReplaceFileOnANetworkDisk, DoesWithoutSavingWhatTheDiskRefusesTo)
+{
+    TemporaryFolder const folder;
+    writeFile(folder / "new", "new");
+    writeFile(folder / "target", "old");
+    fs::create_directory(folder / "a");
+    savesOnlyWhatIsWritten = true;
+    EXPECT_EQ(replaceFile(folder / "new", folder / "target"), std::error_code());
+    EXPECT_EQ(replaceFile(folder / "a", folder / "b", {.replace = false}), std::error_code());
+    savesOnlyWhatIsWritten = false;
+    EXPECT_EQ(readFile(folder / "target"), "new");
+    EXPECT_TRUE(fs::exists(folder / "b"));
 }
 
 bool areOneFileSystem(TemporaryFolder const& a, TemporaryFolder const& b)

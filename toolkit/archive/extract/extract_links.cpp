@@ -3,8 +3,8 @@
 #include "archive/editable/file_version.h"
 #include "archive/extract/extraction_pass.h"
 #include "foundation/files/file_system.h"
+#include "foundation/files/make_in_place.h"
 
-#include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <sys/stat.h>
@@ -127,32 +127,6 @@ ZuString ExtractFile::symbolicLinkTarget(ZuArchiveItem* item, ZuStat const& stat
     return linkTargetIn(text);
 }
 
-namespace {
-
-// What stands there stays until the new node exists. Answers false with errno set.
-template <class Make>
-bool makeInPlaceOf(TargetFolder& folder, wchar_t const* path, TargetFolder::Place const& old, Make const& make)
-{
-    std::error_code error;
-    std::string const beside = createBeside(old.path(), error, 0600).native();
-    if (error) {
-        errno = error.value();
-        return false;
-    }
-    // The new file only served to find a free name.
-    ::unlink(beside.c_str());
-    if (make(beside.c_str()) != 0)
-        return false;
-    if (folder.replace(path, old, beside.c_str()))
-        return true;
-    int const failure = errno;
-    ::unlink(beside.c_str());
-    errno = failure;
-    return false;
-}
-
-} // namespace
-
 unsigned int ExtractFile::makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& stat, unsigned int flags)
 {
     unsigned int const mode = stat.getMode();
@@ -187,9 +161,10 @@ unsigned int ExtractFile::makeNode(ZuArchiveItem* item, ZuString& path, ZuStat& 
             return ::symlink(nativeFromWide(linkTarget.view()).c_str(), at);
         return ::mknod(at, (mode & S_IFMT) | 0600, makedev(stat.getMajorDevice(), stat.getMinorDevice()));
     };
+    auto const takePlace = [&](char const* finished) { return targetFolder().replace(path, place, finished); };
     if (make(place.path()) == 0)
         targetFolder().noteWritten(path, place);
-    else if (errno != EEXIST || !replace || !makeInPlaceOf(targetFolder(), path, place, make))
+    else if (errno != EEXIST || !replace || !makeInPlaceOf(place.path(), make, takePlace))
         fail(path);
     if (!hardLink && ::lstat(place.path(), &status) == 0)
         madeNodes_.emplace(status.st_dev, status.st_ino);

@@ -1,6 +1,7 @@
 #include "foundation/files/file_system.h"
 
 #include "foundation/files/descriptor.h"
+#include "foundation/files/make_in_place.h"
 #include "foundation/files/system_error_status.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -159,12 +160,25 @@ unsigned int failedNodeStatus(unsigned int mode)
     }
 }
 
+bool moveOver(std::string const& path, char const* finished)
+{
+    if (::rename(finished, path.c_str()) != 0)
+        return false;
+    // When both names stand for one file already, renaming does nothing, and this one is left over.
+    ::unlink(finished);
+    return true;
+}
+
 // Links and special files aren't opened but made.
 unsigned int createNode(std::string const& path, ZuStat const& stat, unsigned int disposition)
 {
-    if (disposition == ZuFileDisposition::createAlways)
+    bool const replaces = disposition == ZuFileDisposition::createAlways;
+    // The path of a socket has a limit, which a longer name beside it might exceed.
+    if (replaces && S_ISSOCK(stat.getMode()))
         ::unlink(path.c_str());
-    if (makeNode(path, stat) == 0)
+    auto const make = [&](char const* at) { return makeNode(at, stat); };
+    auto const takePlace = [&](char const* finished) { return moveOver(path, finished); };
+    if (make(path.c_str()) == 0 || (replaces && errno == EEXIST && makeInPlaceOf(path, make, takePlace)))
         return 0;
     if (errno == ENOENT)
         return ZuStatus::folderNotFound;

@@ -54,6 +54,13 @@ std::error_code setMode(Descriptor const& file, mode_t mode)
     return lastError();
 }
 
+// Network disks may refuse this for folders, or for files that aren't open for writing; all refuse it for a pipe. What
+// was written there has arrived when its writer closed it.
+bool saveToDisk(Descriptor const& file)
+{
+    return ::fsync(file.number()) == 0 || errno == EINVAL || errno == EACCES;
+}
+
 std::error_code copyContent(Descriptor const& from, Descriptor const& to)
 {
     constexpr std::size_t blockSize = 1 << 20;
@@ -132,11 +139,19 @@ std::error_code moveIntoPlace(fs::path const& finished, fs::path const& target, 
     return ::rename(finished.c_str(), target.c_str()) == 0 ? std::error_code() : lastError();
 }
 
-// The source may hold the only other copy of the data, so it goes when the new name is safe on the disk.
-void removeMoved(fs::path const& source, fs::path const& target)
+bool isUnchanged(fs::path const& file, struct stat const& before)
+{
+    struct stat now;
+    return ::lstat(file.c_str(), &now) == 0 && now.st_ino == before.st_ino && now.st_size == before.st_size &&
+           now.st_mtim.tv_sec == before.st_mtim.tv_sec && now.st_mtim.tv_nsec == before.st_mtim.tv_nsec;
+}
+
+// The source may hold the only other copy of the data, so it goes when the new name is safe on the disk. That can take
+// a while, and what somebody saves in it meanwhile is nowhere else.
+void removeMoved(fs::path const& source, struct stat const& copied, fs::path const& target)
 {
     Descriptor const folder(::open(folderOf(target).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (folder && (::fsync(folder.number()) == 0 || errno == EINVAL))
+    if (folder && saveToDisk(folder) && isUnchanged(source, copied))
         ::unlink(source.c_str());
 }
 
@@ -158,7 +173,7 @@ std::error_code replaceFile(fs::path const& source, fs::path const& target, Repl
 
     if (status.st_dev == folderStatus.st_dev) {
         // Without this a power cut can leave the new name with none of the data.
-        if (::fsync(finished.number()) != 0)
+        if (!saveToDisk(finished))
             return lastError();
         std::error_code const error = moveIntoPlace(source, target, options.replace, mayReplace);
         if (error != std::errc::cross_device_link) // two mounts of one file system
@@ -175,7 +190,7 @@ std::error_code replaceFile(fs::path const& source, fs::path const& target, Repl
     if (!error)
         error = moveIntoPlace(copy, target, options.replace, mayReplace);
     if (!error)
-        removeMoved(source, target);
+        removeMoved(source, status, target);
     return error;
 }
 
