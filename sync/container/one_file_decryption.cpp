@@ -63,7 +63,7 @@ void extractAll(wchar_t const* archive, wchar_t const* folder, char const* passw
 // Where an entry comes to lie. No entry leads out of the folder, not through a link either that lies there.
 std::filesystem::path placeIn(std::filesystem::path const& folder, std::filesystem::path const& entry)
 {
-    std::filesystem::path const base = weakly_canonical(absolute(folder));
+    std::filesystem::path const base = weakly_canonical(absolute(folder.empty() ? "." : folder));
     std::filesystem::path const place = base / entry.relative_path();
     std::filesystem::path const way = weakly_canonical(place.parent_path()).lexically_relative(base);
     if (!place.has_filename() || *way.begin() == "..")

@@ -178,6 +178,11 @@ TEST_F(OneFileZip, RemovesItsOwnAssetEntryOnly)
     EXPECT_EQ(readFile(elsewhere), "kept");
     EXPECT_EQ(zipdec_meta(archive.c_str(), target.c_str(), "secret", "/__DAXASSET_.json"), 0);
     EXPECT_EQ(filesIn(target), "link/ report.txt ");
+    fs::path const before = fs::current_path();
+    fs::current_path(target);
+    EXPECT_EQ(zipdec_meta(archive.c_str(), "", "secret", "__DAXASSET_.json"), 0);
+    fs::current_path(before);
+    EXPECT_EQ(filesIn(target), "link/ report.txt ");
 }
 
 TEST_F(OneFileZip, NoticesEveryDamage)
