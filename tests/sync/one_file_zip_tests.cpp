@@ -156,6 +156,7 @@ TEST_F(OneFileZip, TellsWhenSomethingStaysOut)
         {"c.tgz", "tar czf c.tgz report.txt link"},
         {"d.tar", "mkfifo pipe && tar cf d.tar report.txt pipe"},
         {"e.tar", "ln report.txt other && tar cf e.tar meta other report.txt && tar --delete -f e.tar other"},
+        {"f.zip", "zip -q f.zip report.txt && truncate -s -60 f.zip"},
         {"g.zip", "zip -q g.zip report.txt a.daxel && perl -0777 -pi -e 's/(.*)PK\\x01/$1xx\\x01/s' g.zip"},
         {"h.tar", "tar cf h.tar report.txt a.daxel && truncate -s 1800 h.tar"},
     };
