@@ -19,17 +19,19 @@ namespace Daxel {
 
 namespace {
 
-// An archive that is open for reading. What only gets reported while it's read throws here.
+// An archive that is open for reading. Much only gets reported while it's read, and counts in the end.
 class OpenArchive {
 public:
     explicit OpenArchive(wchar_t const* path, ZuPasswordListener* passwords = nullptr)
         : job_(readingFailures, passwords), type_(zuDetectArchiveFile(job_.session, path, nullptr)),
           archive_(zuOpenArchiveFile(job_.session, job_.context, path, type_, nullptr))
     {
-        job_.requireSuccess();
     }
 
-    // Links and devices stay out, and each of them is told as a failure.
+    void requireSuccess() const { job_.requireSuccess(); }
+
+    // Whatever can be read: a damaged archive may be all that is left. Links and devices stay out, and each of them is
+    // told as a failure.
     void extractAll(wchar_t const* folder)
     {
         ZuPtr<ZuItemOptions> const options = zuCreateItemOptions(type_);
@@ -40,10 +42,13 @@ public:
         archive_->extractFileSet(job_.context, nullptr, folder, nullptr, options, regular,
                                  ZuExtractFileFlag::keepPaths | ZuExtractFileFlag::recurse, ZuItemFlag::any,
                                  ZuItemFlag::deleted, wholeTree);
-        job_.requireSuccess();
     }
 
-    std::string readEntry(wchar_t const* name) const { return job_.readEntry(*archive_, name); }
+    std::string readEntry(wchar_t const* name) const
+    {
+        requireSuccess();
+        return job_.readEntry(*archive_, name);
+    }
 
 private:
     static constexpr unsigned int wholeTree = ~0U;
@@ -53,17 +58,22 @@ private:
     ZuPtr<ZuExtractArchiveFile> const archive_;
 };
 
-void extractAll(wchar_t const* archive, wchar_t const* folder, char const* password)
+void extractAll(wchar_t const* archive, wchar_t const* folder, char const* password,
+                std::filesystem::path const& unwanted = {})
 {
     ZuPtr<ConsolePwdListener> const listener = ConsolePwdListener::create();
     listener->setPassword(password);
-    OpenArchive(archive, listener).extractAll(folder);
+    OpenArchive source(archive, listener);
+    source.extractAll(folder);
+    if (!unwanted.empty())
+        std::filesystem::remove(unwanted);
+    source.requireSuccess();
 }
 
 // Where an entry comes to lie. No entry leads out of the folder, not through a link either that lies there.
 std::filesystem::path placeIn(std::filesystem::path const& folder, std::filesystem::path const& entry)
 {
-    std::filesystem::path const base = weakly_canonical(absolute(folder));
+    std::filesystem::path const base = weakly_canonical(absolute(folder.empty() ? "." : folder));
     std::filesystem::path const place = base / entry.relative_path();
     std::filesystem::path const way = weakly_canonical(place.parent_path()).lexically_relative(base);
     if (!place.has_filename() || *way.begin() == "..")
@@ -75,9 +85,7 @@ void extractAllBut(wchar_t const* archive, wchar_t const* folder, char const* pa
 {
     if (!folder || !leftOut)
         throw std::invalid_argument("A name is missing");
-    std::filesystem::path const unwanted = placeIn(nativeFromWide(folder), nativeFromWide(leftOut));
-    extractAll(archive, folder, password);
-    std::filesystem::remove(unwanted);
+    extractAll(archive, folder, password, placeIn(nativeFromWide(folder), nativeFromWide(leftOut)));
 }
 
 void readEntry(wchar_t const* archive, wchar_t const* name, char** out)

@@ -22,8 +22,8 @@ BRIMCORE_API int zipenc(char const* file, char const* archive, char const* passw
 /* Puts the meta file into an archive, in place of the entry that has its name. */
 BRIMCORE_API int zip_update_meta_w(wchar_t const* archive, wchar_t const* metaFile);
 
-/* Unpacks an archive into a folder; the _meta forms leave out the entry metaName. Symbolic links and devices stay out:
- * then the result is 16, and all else is there. */
+/* Unpacks an archive into a folder; the _meta forms leave out the entry metaName. When some of it can't be had, the
+ * result tells that, and all else is there. Symbolic links and devices stay out, with the result 16. */
 BRIMCORE_API int zipdec_meta_w(wchar_t const* archive, wchar_t const* folder, char const* password,
                                wchar_t const* metaName);
 BRIMCORE_API int zipdec_meta(char const* archive, char const* folder, char const* password, char const* metaName);

@@ -382,6 +382,24 @@ TEST_F(AddingFiles, ArchiveLeavesItselfOut)
         EXPECT_EQ(pack({source / "top"}, storing()), (std::set<std::string>{"top/", "top/file"})) << what;
 }
 
+// Somebody packs a document under its own name.
+TEST_F(AddingFiles, ArchiveOfNothingButItselfReplacesNoFile)
+{
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR_GZIP}) {
+        writeFile(archive, "the only copy");
+        std::wstring const path = wide(archive);
+        ZuPtr<ZuCreateArchiveFile> const writer = zuCreateArchiveFile(session, newContext(), path.c_str(), type);
+        writer->addFile(newContext(), path.c_str(), nullptr, nullptr, nullptr, nullptr, 0);
+        EXPECT_EQ(statusOf([&] { writer->saveFile(newContext(), 0); }), ZuStatus::emptyArchive) << type;
+        ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, newContext(), nullptr, type);
+        edited->addFile(newContext(), path.c_str(), nullptr, nullptr, nullptr, nullptr, 0);
+        EXPECT_EQ(statusOf([&] { edited->save(newContext(), path.c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE); }),
+                  ZuStatus::emptyArchive)
+            << type;
+        EXPECT_EQ(readFile(archive), "the only copy") << type;
+    }
+}
+
 TEST_F(AddingFiles, PatternsSelectAndFiltersLeaveOut)
 {
     fs::create_directories(source / "sub/deep");

@@ -156,6 +156,9 @@ TEST_F(OneFileZip, TellsWhenSomethingStaysOut)
         {"c.tgz", "tar czf c.tgz report.txt link"},
         {"d.tar", "mkfifo pipe && tar cf d.tar report.txt pipe"},
         {"e.tar", "ln report.txt other && tar cf e.tar meta other report.txt && tar --delete -f e.tar other"},
+        {"f.zip", "zip -q f.zip report.txt && truncate -s -60 f.zip"},
+        {"g.zip", "zip -q g.zip report.txt a.daxel && perl -0777 -pi -e 's/(.*)PK\\x01/$1xx\\x01/s' g.zip"},
+        {"h.tar", "tar cf h.tar report.txt a.daxel && truncate -s 1800 h.tar"},
     };
     for (auto const& row : cases) {
         CommandResult const tools = runCommand("cd " + folder.path().native() + " && " + row.commands);
@@ -177,6 +180,11 @@ TEST_F(OneFileZip, RemovesItsOwnAssetEntryOnly)
         zipdec_meta(archive.c_str(), target.c_str(), "secret", name);
     EXPECT_EQ(readFile(elsewhere), "kept");
     EXPECT_EQ(zipdec_meta(archive.c_str(), target.c_str(), "secret", "/__DAXASSET_.json"), 0);
+    EXPECT_EQ(filesIn(target), "link/ report.txt ");
+    fs::path const before = fs::current_path();
+    fs::current_path(target);
+    EXPECT_EQ(zipdec_meta(archive.c_str(), "", "secret", "__DAXASSET_.json"), 0);
+    fs::current_path(before);
     EXPECT_EQ(filesIn(target), "link/ report.txt ");
 }
 

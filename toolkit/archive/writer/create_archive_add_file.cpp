@@ -17,6 +17,11 @@ bool CreateArchive::isOutput(ZuExtraStat::Info const& file) const
     return file.serialNumber != 0 && (isWritten || (replaced_ && replaced_->isSameFile(file)));
 }
 
+bool CreateArchive::onlyDestroys()
+{
+    return replaced_ && replaced_->isLeftOut() && itemCount(ZuItemFlag::any, false) == 0;
+}
+
 namespace {
 
 OpenedFile openRegularFile(wchar_t const* path, unsigned int& status)
@@ -112,8 +117,11 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
         data = openSpecialSource(context, stat, path, options);
     } else if (file = opened.stream ? opened : openRegularFile(path, status); file.stream) {
         // An archive in a folder that it takes in would go on swallowing its own end.
-        if (isOutput(file.info))
+        if (isOutput(file.info)) {
+            if (replaced_)
+                replaced_->leaveOut();
             return 0;
+        }
         file.stream->endAtKnownSize();
         data = file.stream;
         // It may have grown or shrunk since somebody looked at it.

@@ -24,8 +24,17 @@ ZuPtr<ZuExtractArchiveFile> CreateArchiveFile::saveFile(ZuArchiveContext* contex
 {
     if (flags != 0)
         throw ZuException(ZuStatus::invalidArgument);
-    ZuPtr<ZuExtractArchive> const archive = writer_->save(context);
+    ZuPtr<ZuExtractArchive> const archive = save(context);
     return archive ? ZuPtr<ZuExtractArchiveFile>(ExtractArchiveFile::create(archive)) : nullptr;
+}
+
+ZuPtr<ZuExtractArchive> CreateArchiveFile::save(ZuArchiveContext* context)
+{
+    if (writer_->onlyDestroys()) {
+        writer_->abort(context);
+        throw ZuException(ZuStatus::emptyArchive);
+    }
+    return writer_->save(context);
 }
 
 ZuItemOptions* CreateArchiveFile::optionsOr(ZuItemOptions* options)

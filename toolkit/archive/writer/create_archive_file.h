@@ -66,7 +66,7 @@ public:
         return writer_->addExistingItem(context, source, item, folder, stat, options);
     }
     unsigned int abort(ZuArchiveContext* context) override { return writer_->abort(context); }
-    ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override { return writer_->save(context); }
+    ZuPtr<ZuExtractArchive> save(ZuArchiveContext* context) override;
 
 private:
     // What stays the same while one addFile works through a tree.

@@ -6,6 +6,7 @@
 
 #include <Brimcore/foundation/file_system.h>
 
+#include <atomic>
 #include <filesystem>
 #include <memory>
 
@@ -19,6 +20,9 @@ public:
     wchar_t const* writtenPath() const { return beside_ ? beside_->name() : path_.str(); }
     bool isWrittenOver() const { return !beside_; }
     bool isSameFile(ZuExtraStat::Info const& file) const;
+    // The archive was asked to take the file in, and didn't. Several threads may say so.
+    void leaveOut() { isLeftOut_ = true; }
+    bool isLeftOut() const { return isLeftOut_; }
     // Moves the finished archive into place.
     void replace();
 
@@ -29,4 +33,5 @@ private:
     std::filesystem::path target_;
     ZuExtraStat::Info file_;
     std::unique_ptr<TemporaryFile> beside_;
+    std::atomic<bool> isLeftOut_ = false;
 };

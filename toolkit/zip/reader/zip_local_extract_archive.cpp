@@ -78,6 +78,9 @@ bool ZipLocalExtractArchive::loadDirectory(ZuArchiveContext* context)
             own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 0) == ZuStatus::cancelled)
             throw ZuException(ZuStatus::cancelled);
         loadVolumes(own);
+        // Only central headers tell whether these are all items.
+        if (confirmed_ != itemCounter_ || hasLostItems_)
+            status = ZuStatus::damagedDirectory;
     } catch (ZuException const& failure) {
         status = failure.getStatus();
     } catch (...) {
@@ -88,9 +91,7 @@ bool ZipLocalExtractArchive::loadDirectory(ZuArchiveContext* context)
     if (status == ZuStatus::cancelled)
         throw ZuException(status);
     openItems_.clear();
-    // Only central headers tell whether these are all items.
-    bool const isWhole = confirmed_ == itemCounter_ && !hasLostItems_;
-    loadStatus_ = status != 0 ? status : isWhole ? 0 : +ZuStatus::damagedDirectory;
+    loadStatus_ = status;
     rootFolder_->setSegmentCount(archiveStream_->getSegmentCount());
     return itemCount(ZuItemFlag::any, false) != 0;
 }
