@@ -308,14 +308,18 @@ protected:
     // Once the archive is written.
     void expectSaved()
     {
+        isInTreeOrder = true;
         for (auto& [path, source] : sources) {
             source.isThere = fs::exists(source.file);
-            if (source.isThere)
+            if (source.isThere) {
                 files[path] = readFile(source.file);
-            else if (stored.contains(path))
+            } else if (stored.contains(path)) {
+                // A packed archive is read in one pass, and only behind it gives what it turns out to need once more.
                 files[path] = stored[path];
-            else
+                isInTreeOrder = false;
+            } else {
                 files.erase(path);
+            }
         }
     }
 
@@ -344,7 +348,7 @@ protected:
         checkSources(neighbour->written);
         sources.clear();
         stored = files;
-        isInTreeOrder = order == ZU_SORT_NONE;
+        isInTreeOrder = isInTreeOrder && order == ZU_SORT_NONE;
         if (pick(2))
             open();
     }
