@@ -40,6 +40,15 @@ TEST_F(ArjFiles, OpenWithAllMethods)
     }
 }
 
+TEST_F(ArjFiles, MayHaveNamesFromBeforeUtf8)
+{
+    Files const old{{"gr\xFCn", "green"}, {"later", "behind it"}};
+    for (auto const& [name, content] : old)
+        writeFile(folder / name, content);
+    run("arj a old.arj gr* later");
+    EXPECT_EQ(difference(extract("old.arj"), old), "");
+}
+
 TEST_F(ArjFiles, OpenBehindAProgram)
 {
     run("arj a -r plain.arj text.txt sub/");

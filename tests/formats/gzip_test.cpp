@@ -172,6 +172,23 @@ TEST_F(GZipFiles, TakeOneItem)
     EXPECT_EQ(difference(extract("out.gz"), {{"kept", text}}), "");
 }
 
+// As all formats of one item do, which have no place for the link itself.
+TEST_F(GZipFiles, HoldWhatALinkLeadsTo)
+{
+    run("ln -s text link && ln -s nowhere broken");
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_GZIP, ZU_ARCHIVE_BZIP2}) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer = create("packed", type);
+        auto const add = [&](char const* name) {
+            return writer->addFile(context, wide(folder / name).c_str(), nullptr, nullptr, nullptr, nullptr, 0);
+        };
+        EXPECT_FALSE(add("broken"));
+        EXPECT_TRUE(add("link"));
+        writer->saveFile(context, 0);
+        EXPECT_EQ(extract("packed", type).begin()->second, text) << type;
+    }
+}
+
 TEST_F(GZipFiles, LeaveNothingBehindWhenTheyFail)
 {
     ZuPtr<ZuCreateArchiveFile> const writer = create("out.gz", ZU_ARCHIVE_GZIP);

@@ -356,14 +356,17 @@ protected:
     void settle()
     {
         service_.requests();
-        for (int round = 0, requests = 0; requests != 6; ++round) { // the change counter for each device
+        bool areAllOpen = false; // one may only find out now that the password is another one
+        for (int round = 0, requests = 0; requests != 6 || !areAllOpen; ++round) { // the change counter for each device
             ASSERT_LT(round, 12) << "The devices find no end";
+            areAllOpen = true;
             for (Person& person : people_)
                 for (Device& device : person.devices) {
                     open(device);
                     if (!loggedIn())
                         logIn(person);
                     sync(false);
+                    areAllOpen = areAllOpen && loggedIn();
                 }
             requests = service_.requests().size();
         }

@@ -33,6 +33,15 @@ OpenedFile openRegularFile(wchar_t const* path, unsigned int& status)
     return file;
 }
 
+void followLink(ZuStat& stat, wchar_t const* path, ZuItemOptions* options)
+{
+    ZuString const name = stat.getName();
+    g_pFileSystem->getFileStat(stat, path, nullptr);
+    stat.setName(name);
+    if (options)
+        stat.setAttributes(storedAttributes(stat, options));
+}
+
 // Some files of the system report a size of 0 and hold something all the same.
 bool holdsNothing(ZuStream* stream)
 {
@@ -100,6 +109,12 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
                                            unsigned int linkFlags, ZuArchiveItem** item, OpenedFile const& opened)
 {
     *item = nullptr;
+    // An archive of one item has no place for a link, and would hold an empty file instead.
+    if (S_ISLNK(stat.getMode()) && (archiveFlags_ & ZuArchiveFlag::singleItem)) {
+        followLink(stat, path, options);
+        if (stat.isFolder())
+            return 0;
+    }
     unsigned short const optionFlags = options ? options->getOptionFlags() : 0;
     unsigned int const type = stat.getMode() & S_IFMT;
     bool const special = isSpecialFile(type);

@@ -21,12 +21,11 @@ unsigned int attributesOf(ArjHeader const& header)
     return isFolder ? 0777U << 16 | dosBits | ZuAttribute::folder : 0666U << 16 | dosBits;
 }
 
+// Unix names are mostly UTF-8, but may hold any bytes.
 unsigned int codePageOf(ArjHeader const& header)
 {
-    constexpr unsigned int fileSystem = 0, dos = 1, utf8 = 65001;
-    if (header.flags & ArjHeader::ansiName)
-        return fileSystem;
-    return header.host == ArjHeader::unixHost ? utf8 : dos;
+    bool const isNative = header.host == ArjHeader::unixHost || (header.flags & ArjHeader::ansiName);
+    return isNative ? zuCodePageNative : zuCodePageDos;
 }
 
 } // namespace
