@@ -9,6 +9,7 @@
 #include "engine/notifications.h"
 #include "engine/root_folders.h"
 #include "engine/state_files.h"
+#include "engine/state_lock.h"
 #include "engine/step_journal.h"
 #include "engine/tree.h"
 
@@ -36,6 +37,7 @@ struct PairParts {
     std::unique_ptr<ISyncCopyHandler> copyHandler;
     boost::filesystem::path tempFolder;
     StateFiles stateFiles;
+    StateLock stateLock;
     // Noted here, too: when the state can't be written, an unmounted disk still has to be told from an emptied folder.
     NotedRoots roots{};
     InnerDisks innerDisks;
@@ -45,6 +47,7 @@ struct PairParts {
     bool dirty = false;       // a state list has changed since it was written
     bool isStateRead = false; // and speaks of these folders
     bool mustCompare = false; // a folder has changed since the state was read
+    bool isElsewhere = false; // at work in another process
     int phase = 0;            // 7 between two cycles
     boost::posix_time::ptime startTime, lastStateWrite;
 

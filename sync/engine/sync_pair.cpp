@@ -63,6 +63,15 @@ void setFolder(PairParts& pair, Tree& changed, std::wstring const& folder)
 
 void readOrRebuildState(PairParts& pair)
 {
+    // Whoever comes second reads what the first one has written, once that one has ended.
+    bool const wasElsewhere = std::exchange(pair.isElsewhere, !pair.stateLock.take(pair.stateFiles.lock()));
+    if (pair.isElsewhere) {
+        if (!wasElsewhere) {
+            SYNCPAIR_ERROR("Another program keeps these folders in step: %s", pair.stateFiles.folder().c_str());
+            pair.putNotification(L"ERROR", L"Another program keeps these folders in step");
+        }
+        return;
+    }
     PrivateFolder::clearAbandoned(pair.tempFolder);
     Tree &source = pair.source, &dest = pair.dest;
     // A cloud client would send the plain copies away that lie in the temporary folder for a moment.
@@ -106,6 +115,7 @@ SyncPair::~SyncPair() = default;
 
 void SyncPair::setStatePath(std::wstring const& folder)
 {
+    parts_->stateLock.release();
     parts_->stateFiles = StateFiles(absoluteFolder(folder));
     SYNCPAIR_DEBUG("setStatePath() %s", parts_->stateFiles.folder().c_str());
 }
@@ -174,6 +184,8 @@ void SyncPair::scanSrcChanges()
 {
     if (!parts_->isStateRead)
         readOrRebuildState(*parts_);
+    if (parts_->isElsewhere)
+        return;
     scanUntilQuiet(*parts_, parts_->source, 6, [](int, ScanResult const& found, int changes) {
         // Whoever moves folders about isn't done yet.
         bool const foldersMove = found.foldersAdded != 0 || found.foldersDeleted != 0;
@@ -186,6 +198,8 @@ void SyncPair::scanDestChanges()
 {
     if (!parts_->isStateRead)
         readOrRebuildState(*parts_);
+    if (parts_->isElsewhere)
+        return;
     scanUntilQuiet(*parts_, parts_->dest, 3, [](int pass, ScanResult const&, int) { return 1000L * pass; });
     resolveRename(*parts_, parts_->dest, parts_->source);
 }

@@ -9,6 +9,8 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace Daxel {
 namespace {
@@ -86,6 +88,40 @@ TEST_F(State, SurvivesARestart)
     EXPECT_EQ(container("b"), std::nullopt);
     EXPECT_EQ(container("tab\tand\nline"), "text");
     EXPECT_EQ(plainTree(), encryptedTree());
+}
+
+// The host may have been started twice.
+TEST_F(State, IsLeftToTheProcessThatWorksWithIt)
+{
+    pair.reset();
+    int begun[2], ended[2];
+    ASSERT_TRUE(::pipe(begun) == 0 && ::pipe(ended) == 0);
+    pid_t const other = ::fork();
+    if (other == 0) {
+        start();
+        char byte = 0;
+        ::close(ended[1]);
+        bool const isSteered = ::write(begun[1], &byte, 1) == 1 && ::read(ended[0], &byte, 1) == 0;
+        ::_exit(!isSteered);
+    }
+    char byte;
+    ASSERT_EQ(::read(begun[0], &byte, 1), 1);
+    savePlain("a", "text");
+    start();
+    cycle();
+    cycle();
+    EXPECT_EQ(container("a"), std::nullopt);
+    EXPECT_EQ(messages(), std::multiset<std::wstring>{L"Another program keeps these folders in step"});
+
+    ::close(ended[1]);
+    int status = -1;
+    ::waitpid(other, &status, 0);
+    EXPECT_EQ(status, 0);
+    cycle();
+    EXPECT_EQ(container("a"), "text");
+    EXPECT_TRUE(pair->isOk());
+    for (int const end : {begun[0], begun[1], ended[0]})
+        ::close(end);
 }
 
 // The user has moved on to a new folder, and the host keeps the pair and its state.
@@ -224,7 +260,8 @@ TEST_F(State, IsKeptNowhereWithoutAStatePath)
     other->setDestFolder(outside.wstring());
     savePlain("a", "text");
     savePlain("b", "text");
-    fs::remove_all(state / "Daxel_sync_state_disks.txt");
+    for (char const* const ofTheFirstPair : {"Daxel_sync_state_disks.txt", "Daxel_sync_state_lock"})
+        fs::remove(state / ofTheFirstPair);
     other->initState();
     other->syncCycle();
     fs::remove(inside / "b");
