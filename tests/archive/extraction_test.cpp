@@ -416,6 +416,17 @@ TEST_F(Extraction, WritesInPlaceWhereTheFolderIsClosed)
     EXPECT_EQ(readFile(target / "file"), "new");
     EXPECT_FALSE(fs::exists(target / "missing"));
     EXPECT_EQ(log->failures.at("missing"), ZuStatus::accessDenied);
+
+    // Damage still costs nobody the old file.
+    std::string bytes = readFile(archive);
+    bytes[bytes.find("new")] = 'N';
+    writeFile(archive, bytes);
+    {
+        WithoutRoot const user;
+        extract(extracting());
+    }
+    EXPECT_EQ(readFile(target / "file"), "new");
+    EXPECT_EQ(log->failures.at("file"), ZuStatus::wrongCheckValue);
 }
 
 TEST_F(Extraction, SpecialEntriesNeedTheRightOptions)

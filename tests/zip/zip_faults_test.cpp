@@ -229,7 +229,7 @@ TEST_F(ZipFaults, DirectoriesDontOutgrowTheirArchive)
 }
 
 // Which extra fields an archive has is the caller's choice; what it holds mustn't depend on that.
-TEST_F(ZipFaults, LinksAndNamesSurviveEveryChoiceOfExtraFields)
+TEST_F(ZipFaults, LinksFoldersAndNamesSurviveEveryChoiceOfExtraFields)
 {
     for (unsigned short mode = 0; mode < 8; ++mode) {
         SCOPED_TRACE(mode);
@@ -243,9 +243,13 @@ TEST_F(ZipFaults, LinksAndNamesSurviveEveryChoiceOfExtraFields)
         stat.setLinkCount(1);
         stat.setLinkName(L"été");
         writer->addItem(context, stat, nullptr, nullptr, itemOptions());
+        // Without attributes of its own.
+        ZuStat folderStat(L"empty", ZuStatField::name | ZuStatField::modifyDate);
+        writer->addFolder(context, folderStat, nullptr, itemOptions());
         ASSERT_TRUE(writer->saveFile(context, 0));
         ZuString target;
         ZuPtr<ZuExtractArchiveFile> const reader = open(archive);
+        EXPECT_TRUE(reader->findItem(L"empty", ZuItemFlag::folder));
         auto* const link = interfaceOf<ZuSHLink>(reader->findItem(L"link", ZuItemFlag::any));
         ASSERT_TRUE(link);
         EXPECT_EQ(link->getLinkInfo(target), +ZU_LINK_SYMBOLIC);

@@ -66,6 +66,20 @@ protected:
     }
 };
 
+class LostLinks : public ExtractionLog {
+public:
+    std::vector<std::string> names;
+
+    unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem* item, ZU_PROGRESS kind, wchar_t const*,
+                             unsigned int) override
+    {
+        ZuString name;
+        if (kind == ZU_PROGRESS_LINK_MISSING && item->getFullName(name, nullptr, true))
+            names.push_back(nativeFromWide(name.view()));
+        return 0;
+    }
+};
+
 } // namespace
 
 TEST_F(ZipFrontToBack, WhatOthersWriteIntoPipesIsRead)
@@ -150,4 +164,29 @@ TEST_F(ZipFrontToBack, LostMarkOfADescriptorIsDamage)
     std::string bytes = readFile(archive);
     bytes[6] ^= 8;
     EXPECT_EQ(readFrontToBack(bytes, {{"a", ""}}), "failed: a, " + std::to_string(ZuStatus::damagedLocalHeader) + '\n');
+}
+
+// Where a hard link stands, only the directory behind all entries tells it from an empty file.
+TEST_F(ZipFrontToBack, HardLinksDontPassForEmptyFiles)
+{
+    ZuPtr<ZuArchiveContext> context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+    add(context, writer, L"file", "content", itemOptions());
+    add(context, writer, L"empty", "", itemOptions());
+    ZuStat stat(L"folder/link", ZuStatField::name);
+    stat.setAttributes(0100644u << 16);
+    stat.setLinkCount(2);
+    stat.setLinkName(L"file");
+    writer->addItem(context, stat, nullptr, nullptr, itemOptions());
+    ASSERT_TRUE(writer->saveFile(context, 0));
+
+    context = newContext();
+    ZuPtr<LostLinks> const lost = makeObject<LostLinks>();
+    context->addProgressListener(lost);
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setFlags(ZuArchiveOption::sequential);
+    Walk walk{"", ownContext(context)};
+    zuOpenArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, options)
+        ->extractArchive(context, onItem, &walk, ZuExtractFlag::verify);
+    EXPECT_EQ(lost->names, std::vector<std::string>{"folder/link"});
 }

@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr unsigned int linkMissing = 5;
-
 bool keepsPartialFile(unsigned int status)
 {
     return status >= 400 && status <= 405;

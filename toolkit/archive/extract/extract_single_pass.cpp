@@ -20,7 +20,6 @@ namespace {
 
 constexpr unsigned int textTestLength = 0x2000;
 constexpr unsigned int longestLink = 4097;
-constexpr unsigned int linkMissing = 5;
 
 } // namespace
 

@@ -7,6 +7,9 @@
 // The data as they were before they were packed: decrypted, decoded and checked.
 inline constexpr unsigned int extractDecoded = ZuExtractFlag::verify | 0x2;
 
+// The result of a ZU_PROGRESS_LINK_MISSING.
+inline constexpr unsigned int linkMissing = 5;
+
 struct ExtractionPass {
     enum Phase : unsigned int { offered = 0, begins = 1, ended = 2 };
     // Answers in phase 0, besides 0 to extract the item and 4, which throws.

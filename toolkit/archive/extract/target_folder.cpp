@@ -294,7 +294,17 @@ int TargetFile::openReplacement(unsigned int mode)
     // The folder may take no new file, and the old one new content all the same.
     if (errno != EACCES || !S_ISREG(status.st_mode))
         return -1;
-    return ::open(place_.path(), O_RDWR | O_TRUNC | O_NOFOLLOW | O_CLOEXEC);
+    ZuString temporary;
+    waiting_ = FileStream::createTemp(g_pFileSystem->getTempPath(temporary), nullptr, ZuFileFlag::temporary);
+    return ::open(place_.path(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+}
+
+void TargetFile::overwrite()
+{
+    unsigned long long size = 0;
+    waiting_->seek(0, ZU_SEEK_BEGIN, zuCurrentSegment);
+    waiting_->copyTo(stream_, zuCopyAll, nullptr, &size);
+    stream_->setSize(size);
 }
 
 TargetFile::~TargetFile()
@@ -304,6 +314,8 @@ TargetFile::~TargetFile()
 
 void TargetFile::finish(ZuStat& stat)
 {
+    if (waiting_)
+        overwrite();
     // What is written later would change the date.
     stream_->flush();
     std::exception_ptr refused;
@@ -327,6 +339,9 @@ void TargetFile::finish(ZuStat& stat)
 
 void TargetFile::abandon(bool keepPartial) noexcept
 try {
+    // The old file is still what it was.
+    if (waiting_)
+        writtenPath_.clear();
     if (stream_)
         stream_->close();
     stream_ = nullptr;

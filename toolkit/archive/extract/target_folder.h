@@ -101,7 +101,7 @@ public:
     TargetFile(TargetFolder& folder, wchar_t const* path, bool keepOld);
     ~TargetFile();
 
-    ZuStream* getStream() { return stream_; }
+    ZuStream* getStream() { return waiting_ ? waiting_ : stream_; }
     // Gives the file the metadata, closes it and puts it in its place, where it also stays when the file system refuses
     // a date or mode. The stat keeps the attributes that were applied.
     void finish(ZuStat& stat);
@@ -110,6 +110,7 @@ public:
 
 private:
     int openReplacement(unsigned int mode);
+    void overwrite();
 
     TargetFolder& folder_;
     ZuString path_;
@@ -118,4 +119,6 @@ private:
     // Whether an older file stands there. It stays until this one, which is written beside it, is finished.
     bool replaces_ = false;
     ZuPtr<FileStream> stream_;
+    // Has the data until they are whole, when only the old file itself can take them.
+    ZuPtr<FileStream> waiting_;
 };

@@ -172,8 +172,12 @@ void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
 
     if (stat.knows(ZuStatField::name))
         name_ = stat.getName();
-    if (stat.knows(ZuStatField::attributes))
-        setAttributes((mode & ZuStatMode::dosOnly) ? stat.getAttributes() & dosAttributes : stat.getAttributes());
+    if (stat.knows(ZuStatField::attributes)) {
+        // A folder may tell what it is by its Unix mode alone.
+        unsigned int const dosFolder = stat.isFolder() ? ZuAttribute::folder : 0;
+        setAttributes((mode & ZuStatMode::dosOnly) ? (stat.getAttributes() & dosAttributes) | dosFolder
+                                                   : stat.getAttributes());
+    }
     if (stat.knows(ZuStatField::size))
         size_ = stat.getSize();
     if (stat.knows(ZuStatField::comment))

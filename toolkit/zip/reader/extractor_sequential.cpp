@@ -56,6 +56,14 @@ bool hidesData(ZipArchiveItem& item, ZuStream* stream)
 
 } // namespace
 
+// A hard link passes for an empty file until the directory tells what it is. By then that file is there.
+void ZipExtractArchive::reportLostLink(ZuArchiveContext* context, ZipArchiveItem& entry)
+{
+    ArchiveContext* const own = ownContext(context);
+    if (own && entry.isLink() == ZU_LINK_HARD)
+        throwIfCancelled(own->notifyProgressResult(this, &entry, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing));
+}
+
 unsigned int ZipExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
                                                unsigned int flags)
 {
@@ -76,7 +84,9 @@ unsigned int ZipExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtr
             if (result == Walk::stopped || result == Walk::truncated)
                 break;
         } else if (signature == zipCentralSignature) {
-            ZipArchiveItem::create()->readCentralHeader(stream, true);
+            ZuPtr<ZipArchiveItem> const entry = ZipArchiveItem::create();
+            entry->readCentralHeader(stream, true);
+            reportLostLink(context, *entry);
         } else if (signature == ZipCentralDirEnd::signature || signature == ZipCentralDirEnd::signature64) {
             end_.readStream(stream, signature == ZipCentralDirEnd::signature64);
             rootFolder_->setComment(end_.getComment());

@@ -169,6 +169,7 @@ private:
     // extractor_sequential.cpp
     enum class Walk { extracted, passed, stopped, truncated };
     Walk extractLocalItem(ExtractionPass& pass, ZuStream* stream, unsigned int flags);
+    void reportLostLink(ZuArchiveContext* context, ZipArchiveItem& entry);
     Walk passOver(ZuArchiveContext* context, ZipArchiveItem& item, ZuStream* stream, unsigned int flags);
 
     ZuPtr<ZipExtractArchive> innerArchive_;
