@@ -87,6 +87,7 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
     // Asked for one by one, "makefile" would be there as well on a disk that takes letters of either case.
     std::wstring const otherFolder = dest.counterpartOf(source, folders.front(), true);
     std::unordered_set<std::string> const others = quickListing(nativeFromWide(otherFolder));
+    bool const isMarked = StepJournal::isMarked(pair.gapMark());
     while (auto const entry = listing.next()) {
         ProcessExit::interruptionPoint();
         bool const isFolder = entry->version.kind == ItemKind::folder;
@@ -99,6 +100,12 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
         if (!others.contains(nativeFromWide(lastComponent(counterpart)) + (isFolder ? "/" : "")))
             continue;
         ItemVersion const other = ItemVersion::at(counterpart);
+        // After steps that nobody has noted, the container may be a copy of what the user has replaced since, even by
+        // an older file. Then dates don't tell which of two texts is the newer one.
+        if (isMarked && !isFolder && other.kind == ItemKind::file) {
+            source.states[path] = {};
+            dest.states[counterpart] = StateEntry::uncertain();
+        }
         if (other.kind != entry->version.kind || !isSameTime(other.time, entry->version.time))
             continue;
         CopyOrigin const original(source, path, *pair.copyHandler);

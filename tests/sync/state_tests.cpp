@@ -427,6 +427,28 @@ TEST_F(State, IsKeptInMemoryUntilItCanBeWritten)
     EXPECT_TRUE(encryptedTree().empty());
 }
 
+// The older file has taken the name after the container was made, and its text lies nowhere else.
+TEST_F(State, ThatCouldNeverBeWrittenCostsNoText)
+{
+    fs::remove_all(state);
+    savePlain("old", "old text");
+    start();
+    now += 5;
+    savePlain("a", "new text");
+    EXPECT_ANY_THROW(cycle());
+    fs::rename(inside / "old", inside / "a");
+    fs::remove(outside / "old.daxel");
+
+    start();
+    fs::create_directory(state);
+    for (int i = 0; i < 3; ++i)
+        cycle();
+    EXPECT_EQ(plain("a"), "old text");
+    EXPECT_EQ(container("a"), "new text");
+    EXPECT_EQ(plainTree().size(), 2u);
+    EXPECT_EQ(encryptedTree().size(), 2u);
+}
+
 // Between the two runs another one could write nowhere, and has deleted a file on both sides.
 TEST_F(State, OfTheLastRunButOneDeletesNothingThatIsBack)
 {
