@@ -196,7 +196,8 @@ void SyncPair::scanSrcChanges()
 
 void SyncPair::scanDestChanges()
 {
-    if (!parts_->isStateRead)
+    // A cycle that has passed over the plain folder must not go by the other one alone.
+    if (!parts_->isStateRead && !parts_->isElsewhere)
         readOrRebuildState(*parts_);
     if (parts_->isElsewhere)
         return;
