@@ -325,6 +325,22 @@ TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
               2);
 }
 
+TEST_F(EditableArchive, LeavesTheCopiedFileThatReplacesAMovedOne)
+{
+    makeArchive({{"old", "old"}});
+    writeFile(folder / "moved", "moved");
+    writeFile(folder / "copied", "copied");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuItemOptions> const moving = adding();
+    moving->setSaveActions(ZuSaveAction::removeSource);
+    for (auto const& [name, options] : {std::pair("moved", moving), std::pair("copied", adding())})
+        ASSERT_TRUE(edited->addFile(context, wide(folder / name).c_str(), nullptr, L"file", options, nullptr, 0));
+    save(edited, context);
+    EXPECT_EQ(readAll(context), (Files{{"old", "old"}, {"file", "copied"}}));
+    EXPECT_EQ(filesBeside(), (std::vector<std::string>{"copied", "moved", "test.zip"}));
+}
+
 TEST_F(EditableArchive, LeavesSourcesThatChangedSinceTheyWereRead)
 {
     // Somebody goes on writing while the rest is saved.
