@@ -1,3 +1,4 @@
+#include "archive/editable/replace_archive_file.h"
 #include "archive/hostile_zip.h"
 #include "helpers/cancelling_listener.h"
 #include "zip/zip_fixture.h"
@@ -10,6 +11,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <future>
 
 namespace {
 
@@ -296,6 +298,31 @@ TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
         EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::archiveFileChanged);
         EXPECT_EQ(readFile(archive), theirs);
     }
+}
+
+// Both would find the archive unchanged, and the later one replace what the other has put into it.
+TEST_F(EditableArchive, IsReplacedByOneThreadAtATime)
+{
+    for (char const* const name : {"old", "first", "second"})
+        writeFile(folder / name, name);
+    std::filesystem::path const target = folder / "old";
+    auto const isOld = [&] { return readFile(target) == "old"; };
+    auto const replaceBy = [&](char const* name, std::function<bool()> const& mayReplace) {
+        return statusOf([&] {
+            replaceArchiveFile(nullptr, nullptr, wide(target).c_str(), wide(folder / name).c_str(), nullptr,
+                               ZU_WIPE_NONE, mayReplace);
+        });
+    };
+    std::future<unsigned int> second;
+    auto const whileAnotherTries = [&] {
+        bool const mayReplace = isOld();
+        second = std::async(std::launch::async, [&] { return replaceBy("second", isOld); });
+        second.wait_for(std::chrono::milliseconds(100));
+        return mayReplace;
+    };
+    EXPECT_EQ(replaceBy("first", whileAnotherTries), 0);
+    EXPECT_EQ(second.get(), ZuStatus::archiveFileChanged);
+    EXPECT_EQ(readFile(target), "first");
 }
 
 TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)

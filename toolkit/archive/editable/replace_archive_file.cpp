@@ -2,15 +2,20 @@
 
 #include "archive/editable/temporary_file.h"
 #include "archive/progress_stream.h"
+#include "foundation/files/descriptor.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <memory>
 #include <thread>
 
 namespace {
@@ -88,9 +93,28 @@ try {
     throw ZuFileException(ZuStatus::replacingFailed, source, 0);
 }
 
+// Two that save an archive at once could both find it unchanged, and the later one would replace what the other has
+// just moved into it. So nobody looks and replaces without the lock on the file that lies there.
+std::unique_ptr<Descriptor> lockFile(fs::path const& path)
+{
+    auto file = std::make_unique<Descriptor>(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    // Replacing takes no time. Whoever holds the lock for longer has another reason, which doesn't concern the save.
+    for (int attempt = 0; attempt < 1000; ++attempt) {
+        if (::flock(file->number(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK)
+            break;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return file;
+}
+
 void moveIntoPlace(fs::path const& source, fs::path const& target, std::function<bool()> const& mayReplace)
 {
-    std::error_code const error = replaceFile(source, target, {}, mayReplace);
+    std::unique_ptr<Descriptor> lock;
+    std::error_code const error = replaceFile(source, target, {}, [&] {
+        lock.reset();
+        lock = lockFile(target);
+        return !mayReplace || mayReplace();
+    });
     if (!error)
         return;
     std::wstring const name = wideFromNative(target.native());
