@@ -325,6 +325,37 @@ TEST_F(EditableArchive, IsReplacedByOneThreadAtATime)
     EXPECT_EQ(readFile(target), "first");
 }
 
+TEST_F(EditableArchive, LeavesWhatSomebodySavedRightBehindIt)
+{
+    // While the old file is wiped, the new one is already there for all to see.
+    struct Neighbour : CancellingListener {
+        std::filesystem::path theirs, archive;
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            if (kind == ZU_PROGRESS_WIPE_FILE && std::filesystem::exists(theirs))
+                std::filesystem::rename(theirs, archive);
+            return 0;
+        }
+    };
+    makeArchive({{"old", "old"}, {"theirs", "theirs"}});
+    std::filesystem::rename(archive, folder / "theirs");
+    makeArchive({{"old", "old"}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<Neighbour> const neighbour = makeObject<Neighbour>();
+    neighbour->theirs = folder / "theirs";
+    neighbour->archive = archive;
+    context->addProgressListener(neighbour);
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    edited->setComment(L"first");
+    ZuPtr<ZuArchiveOptions> const wiping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    wiping->setFileWipe(ZU_WIPE_ONE_PASS);
+    save(edited, context, wiping);
+    edited->setComment(L"second");
+    EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::archiveFileChanged);
+    EXPECT_EQ(readAll(newContext()), (Files{{"old", "old"}, {"theirs", "theirs"}}));
+}
+
 TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
 {
     makeArchive({{"kept", "old data"}});

@@ -107,8 +107,10 @@ std::unique_ptr<Descriptor> lockFile(fs::path const& path)
     return file;
 }
 
-void moveIntoPlace(fs::path const& source, fs::path const& target, std::function<bool()> const& mayReplace)
+FileVersion moveIntoPlace(fs::path const& source, fs::path const& target, std::function<bool()> const& mayReplace)
 {
+    struct stat moved = {};
+    ::stat(source.c_str(), &moved);
     std::unique_ptr<Descriptor> lock;
     std::error_code const error = replaceFile(source, target, {}, [&] {
         lock.reset();
@@ -116,7 +118,7 @@ void moveIntoPlace(fs::path const& source, fs::path const& target, std::function
         return !mayReplace || mayReplace();
     });
     if (!error)
-        return;
+        return FileVersion::of(moved);
     std::wstring const name = wideFromNative(target.native());
     if (error == std::errc::operation_canceled)
         throw ZuException(ZuStatus::archiveFileChanged, name.c_str());
@@ -125,9 +127,9 @@ void moveIntoPlace(fs::path const& source, fs::path const& target, std::function
 
 } // namespace
 
-void replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
-                        wchar_t const* source, ZuStat const* stat, ZU_FILE_WIPE wipeMode,
-                        std::function<bool()> const& mayReplace)
+FileVersion replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
+                               wchar_t const* source, ZuStat const* stat, ZU_FILE_WIPE wipeMode,
+                               std::function<bool()> const& mayReplace)
 {
     if (!target || !source)
         throw ZuException(ZuStatus::invalidArgument);
@@ -138,19 +140,21 @@ void replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wcha
         throw ZuException(ZuStatus::archiveFileChanged, target);
     fs::path const from = nativeFromWide(source);
     FileToWipe old(target, wipeMode);
+    FileVersion placed = {};
     if (onOneFileSystem(from, to)) {
-        moveIntoPlace(from, to, mayReplace);
+        placed = moveIntoPlace(from, to, mayReplace);
     } else {
         TemporaryFile const copy = TemporaryFile::beside(wideFromNative(to.native()).c_str());
         copyArchive(context, root, source, copy.name());
         if (stat)
             g_pFileSystem->setFileStat(copy.name(), *stat, 1);
         FileToWipe copied(source, wipeMode);
-        moveIntoPlace(nativeFromWide(copy.name()), to, mayReplace);
+        placed = moveIntoPlace(nativeFromWide(copy.name()), to, mayReplace);
         g_pFileSystem->deleteFile(source);
         copied.wipe(context, root);
     }
     old.wipe(context, root);
+    return placed;
 }
 
 bool zuReplaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
