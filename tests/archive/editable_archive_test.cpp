@@ -1,3 +1,4 @@
+#include "archive/editable/replace_archive_file.h"
 #include "archive/hostile_zip.h"
 #include "helpers/cancelling_listener.h"
 #include "zip/zip_fixture.h"
@@ -10,6 +11,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <future>
 
 namespace {
 
@@ -298,6 +300,62 @@ TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
     }
 }
 
+// Both would find the archive unchanged, and the later one replace what the other has put into it.
+TEST_F(EditableArchive, IsReplacedByOneThreadAtATime)
+{
+    for (char const* const name : {"old", "first", "second"})
+        writeFile(folder / name, name);
+    std::filesystem::path const target = folder / "old";
+    auto const isOld = [&] { return readFile(target) == "old"; };
+    auto const replaceBy = [&](char const* name, std::function<bool()> const& mayReplace) {
+        return statusOf([&] {
+            replaceArchiveFile(nullptr, nullptr, wide(target).c_str(), wide(folder / name).c_str(), nullptr,
+                               ZU_WIPE_NONE, mayReplace);
+        });
+    };
+    std::future<unsigned int> second;
+    auto const whileAnotherTries = [&] {
+        bool const mayReplace = isOld();
+        second = std::async(std::launch::async, [&] { return replaceBy("second", isOld); });
+        second.wait_for(std::chrono::milliseconds(100));
+        return mayReplace;
+    };
+    EXPECT_EQ(replaceBy("first", whileAnotherTries), 0);
+    EXPECT_EQ(second.get(), ZuStatus::archiveFileChanged);
+    EXPECT_EQ(readFile(target), "first");
+}
+
+TEST_F(EditableArchive, LeavesWhatSomebodySavedRightBehindIt)
+{
+    // While the old file is wiped, the new one is already there for all to see.
+    struct Neighbour : CancellingListener {
+        std::filesystem::path theirs, archive;
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            if (kind == ZU_PROGRESS_WIPE_FILE && std::filesystem::exists(theirs))
+                std::filesystem::rename(theirs, archive);
+            return 0;
+        }
+    };
+    makeArchive({{"old", "old"}, {"theirs", "theirs"}});
+    std::filesystem::rename(archive, folder / "theirs");
+    makeArchive({{"old", "old"}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<Neighbour> const neighbour = makeObject<Neighbour>();
+    neighbour->theirs = folder / "theirs";
+    neighbour->archive = archive;
+    context->addProgressListener(neighbour);
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    edited->setComment(L"first");
+    ZuPtr<ZuArchiveOptions> const wiping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    wiping->setFileWipe(ZU_WIPE_ONE_PASS);
+    save(edited, context, wiping);
+    edited->setComment(L"second");
+    EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::archiveFileChanged);
+    EXPECT_EQ(readAll(newContext()), (Files{{"old", "old"}, {"theirs", "theirs"}}));
+}
+
 TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
 {
     makeArchive({{"kept", "old data"}});
@@ -323,6 +381,22 @@ TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
     EXPECT_EQ(filesBeside(), (std::vector<std::string>{"deleted", "kept", "test.zip"}));
     EXPECT_EQ(std::ranges::count(reports->failures, ZU_PROGRESS_SOURCE_FAILED, [](auto const& f) { return f.first; }),
               2);
+}
+
+TEST_F(EditableArchive, LeavesTheCopiedFileThatReplacesAMovedOne)
+{
+    makeArchive({{"old", "old"}});
+    writeFile(folder / "moved", "moved");
+    writeFile(folder / "copied", "copied");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuItemOptions> const moving = adding();
+    moving->setSaveActions(ZuSaveAction::removeSource);
+    for (auto const& [name, options] : {std::pair("moved", moving), std::pair("copied", adding())})
+        ASSERT_TRUE(edited->addFile(context, wide(folder / name).c_str(), nullptr, L"file", options, nullptr, 0));
+    save(edited, context);
+    EXPECT_EQ(readAll(context), (Files{{"old", "old"}, {"file", "copied"}}));
+    EXPECT_EQ(filesBeside(), (std::vector<std::string>{"copied", "moved", "test.zip"}));
 }
 
 TEST_F(EditableArchive, LeavesSourcesThatChangedSinceTheyWereRead)

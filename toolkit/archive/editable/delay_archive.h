@@ -198,7 +198,7 @@ private:
                                       ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort,
                                       std::function<bool()> const& mayReplace);
     ZuPtr<ZuExtractArchive> reopened(ZuExtractArchive* archive, wchar_t const* path, ZU_ARCHIVE_TYPE type,
-                                     ArchiveOptions& options);
+                                     FileVersion const& written, ArchiveOptions& options);
     void saveElsewhere(ArchiveContext* context, wchar_t const* name, wchar_t const* fullPath, ZuStat const* stat,
                        ArchiveOptions& options, ZU_ITEM_SORT sort);
     ZuPtr<ZuExtractArchive> writeFile(ArchiveContext* context, wchar_t const* name, ZU_ARCHIVE_TYPE type,

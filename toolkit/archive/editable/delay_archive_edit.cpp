@@ -325,6 +325,9 @@ ZuArchiveItem* DelayArchive::modifyItem(ZuArchiveContext*, ZuArchiveItem* item, 
         return nullptr;
     if (link) {
         hardLinks_.releaseEntry(changed);
+        // A file that was to go once it is in the archive isn't the one that comes now.
+        if (changed->getLinkType() == ZuDataLink::file && changed->getDataLink() != link)
+            changed->setFlags(0, ZuItemFlag::clearSourceAttribute | ZuItemFlag::removeSource);
         changed->setDataLink(link);
         changed->getRecord().setUsageMask(0, dataFields);
     }

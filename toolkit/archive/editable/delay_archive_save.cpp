@@ -369,7 +369,6 @@ void DelayArchive::saveInPlace(ArchiveContext* context, wchar_t const* path, ZuS
     replacing_ = true;
     TemporaryFile const file = TemporaryFile::inFolder(options.getTempPath());
     ZuPtr<ZuExtractArchive> const archive = writeOver(context, path, file.name(), target, options, sort, isUnchanged);
-    archiveFile_ = FileVersion::ofPath(path);
     finishSave(context, archive, options);
 }
 
@@ -385,18 +384,26 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t
     saveArchive(context, writer, options, sort);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
     closeStream(archive);
-    replaceArchiveFile(context, this, path, temporary, &stat, options.getFileWipe(), mayReplace);
+    FileVersion const written =
+        replaceArchiveFile(context, this, path, temporary, &stat, options.getFileWipe(), mayReplace);
     unfinished.finish();
-    return archive ? reopened(archive, path, type, options) : archive;
+    ZuPtr<ZuExtractArchive> const reader = archive ? reopened(archive, path, type, written, options) : archive;
+    std::optional<FileVersion> const now = FileVersion::ofPath(path);
+    archiveFile_ = now && now->isCopyOf(written) ? *now : written;
+    return reader;
 }
 
-// The reader that came with the new archive, on the file under its final name.
+// The reader that came with the new archive, on the file under its final name. Null when somebody has saved the archive
+// once more since: there the reader would find other data than it knows of.
 ZuPtr<ZuExtractArchive> DelayArchive::reopened(ZuExtractArchive* archive, wchar_t const* path, ZU_ARCHIVE_TYPE type,
-                                               ArchiveOptions& options)
+                                               FileVersion const& written, ArchiveOptions& options)
 {
     unsigned int const share = (options.getFlags() & ZuArchiveOption::exclusive) ? 0 : 1;
     ZuPtr<FileStream> const file =
         FileStream::create(path, ZuFileAccess::read, share, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
+    std::optional<FileVersion> const opened = FileVersion::ofDescriptor(file->getDescriptor());
+    if (!opened || !opened->isCopyOf(written))
+        return {};
     auto* const reader = interfaceOf<ExtractArchive>(archive);
     if (ZuPtr<ZuStream> const stream = unwrapArchive(session_, file, type); stream && reader)
         reader->initializeStream(stream);

@@ -23,5 +23,11 @@ struct FileVersion {
     {
         return device == other.device && serialNumber == other.serialNumber;
     }
+    // A file that was moved to another file system is a new one with the old date.
+    bool isCopyOf(FileVersion const& other) const
+    {
+        return size == other.size && modifiedSeconds == other.modifiedSeconds &&
+               modifiedNanoseconds == other.modifiedNanoseconds;
+    }
     bool operator==(FileVersion const&) const = default;
 };

@@ -2,15 +2,20 @@
 
 #include "archive/editable/temporary_file.h"
 #include "archive/progress_stream.h"
+#include "foundation/files/descriptor.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <memory>
 #include <thread>
 
 namespace {
@@ -88,11 +93,32 @@ try {
     throw ZuFileException(ZuStatus::replacingFailed, source, 0);
 }
 
-void moveIntoPlace(fs::path const& source, fs::path const& target, std::function<bool()> const& mayReplace)
+// Two that save an archive at once could both find it unchanged, and the later one would replace what the other has
+// just moved into it. So nobody looks and replaces without the lock on the file that lies there.
+std::unique_ptr<Descriptor> lockFile(fs::path const& path)
 {
-    std::error_code const error = replaceFile(source, target, {}, mayReplace);
+    auto file = std::make_unique<Descriptor>(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    // Replacing takes no time. Whoever holds the lock for longer has another reason, which doesn't concern the save.
+    for (int attempt = 0; attempt < 1000; ++attempt) {
+        if (::flock(file->number(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK)
+            break;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return file;
+}
+
+FileVersion moveIntoPlace(fs::path const& source, fs::path const& target, std::function<bool()> const& mayReplace)
+{
+    struct stat moved = {};
+    ::stat(source.c_str(), &moved);
+    std::unique_ptr<Descriptor> lock;
+    std::error_code const error = replaceFile(source, target, {}, [&] {
+        lock.reset();
+        lock = lockFile(target);
+        return !mayReplace || mayReplace();
+    });
     if (!error)
-        return;
+        return FileVersion::of(moved);
     std::wstring const name = wideFromNative(target.native());
     if (error == std::errc::operation_canceled)
         throw ZuException(ZuStatus::archiveFileChanged, name.c_str());
@@ -101,9 +127,9 @@ void moveIntoPlace(fs::path const& source, fs::path const& target, std::function
 
 } // namespace
 
-void replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
-                        wchar_t const* source, ZuStat const* stat, ZU_FILE_WIPE wipeMode,
-                        std::function<bool()> const& mayReplace)
+FileVersion replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
+                               wchar_t const* source, ZuStat const* stat, ZU_FILE_WIPE wipeMode,
+                               std::function<bool()> const& mayReplace)
 {
     if (!target || !source)
         throw ZuException(ZuStatus::invalidArgument);
@@ -114,19 +140,21 @@ void replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wcha
         throw ZuException(ZuStatus::archiveFileChanged, target);
     fs::path const from = nativeFromWide(source);
     FileToWipe old(target, wipeMode);
+    FileVersion placed = {};
     if (onOneFileSystem(from, to)) {
-        moveIntoPlace(from, to, mayReplace);
+        placed = moveIntoPlace(from, to, mayReplace);
     } else {
         TemporaryFile const copy = TemporaryFile::beside(wideFromNative(to.native()).c_str());
         copyArchive(context, root, source, copy.name());
         if (stat)
             g_pFileSystem->setFileStat(copy.name(), *stat, 1);
         FileToWipe copied(source, wipeMode);
-        moveIntoPlace(nativeFromWide(copy.name()), to, mayReplace);
+        placed = moveIntoPlace(nativeFromWide(copy.name()), to, mayReplace);
         g_pFileSystem->deleteFile(source);
         copied.wipe(context, root);
     }
     old.wipe(context, root);
+    return placed;
 }
 
 bool zuReplaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,

@@ -87,6 +87,26 @@ void freeWalk(BerElement* walk)
     ber_free(walk, 0);
 }
 
+// Whoever takes the connection and stays silent would keep the host waiting for ever.
+int logIn(LDAP* connection, char const* name, berval* credentials)
+{
+    timeval limit = {60, 0};
+    int request = 0;
+    int result = ldap_sasl_bind(connection, name, LDAP_SASL_SIMPLE, credentials, nullptr, nullptr, &request);
+    if (result != LDAP_SUCCESS)
+        return result;
+    LDAPMessage* answer = nullptr;
+    int const kind = ldap_result(connection, request, LDAP_MSG_ALL, &limit, &answer);
+    if (kind == 0)
+        return LDAP_TIMEOUT;
+    if (kind < 0) {
+        ldap_get_option(connection, LDAP_OPT_RESULT_CODE, &result);
+        return result;
+    }
+    int const parsed = ldap_parse_result(connection, answer, &result, nullptr, nullptr, nullptr, nullptr, 1);
+    return parsed == LDAP_SUCCESS ? result : parsed;
+}
+
 } // namespace
 
 ZuPtr<CertificateLdap> CertificateLdap::create(ZuSession* session)
@@ -120,8 +140,7 @@ bool CertificateLdap::open(wchar_t const* host, unsigned int port, wchar_t const
     std::string const name = utf8(user);
     std::string secret = utf8(password);
     berval credentials = {secret.size(), secret.data()};
-    bool const bound = succeeded(
-        ldap_sasl_bind_s(connection_, orNone(name), LDAP_SASL_SIMPLE, &credentials, nullptr, nullptr, nullptr));
+    bool const bound = succeeded(logIn(connection_, orNone(name), &credentials));
     zuCleanseMemory(secret.data(), secret.size());
     return bound;
 }
