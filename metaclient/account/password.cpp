@@ -198,9 +198,20 @@ void shutOut(std::string const& formerKey, SID& changed, User& user, std::string
     if (changed.shash == formerKey || !findSID(folder, formerKey))
         return;
     std::string const sproxy = makeSproxy(password);
-    changed.shash = sproxyToHash(sproxy, password);
-    changed.changed();
-    changed.fileIn(folder);
+    // In the place of the one before. If only an outdated answer had that, the new one has to stay where it is: until
+    // the sproxy is there, too, no password leads to another key.
+    SID next = changed;
+    next.id = formerKey;
+    next.shash = sproxyToHash(sproxy, password);
+    next.changed();
+    try {
+        next.fileIn(folder);
+    } catch (DaxelException const& error) {
+        if (error.category != "HTTP Error" || error.httpCode != 404)
+            throw;
+        return;
+    }
+    changed = next;
     User moved = user;
     try {
         replaceSproxy(moved, sproxy);
