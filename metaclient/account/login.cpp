@@ -34,7 +34,8 @@ bool logInOffline(std::string const& email, std::string const& password)
         bool const isSame = current.sproxy == myUser->sproxy;
         if (recoverSID(current))
             return isSame;
-        if (!isSame || sproxyToHash(current.sproxy, password) != mySID->shash)
+        bool const isReplaced = !mySID->triedKey.empty() && isFiled(mySID->triedKey, current.url);
+        if (!isSame || isReplaced || sproxyToHash(current.sproxy, password) != mySID->shash)
             return false;
         fileLostSID(current.url); // if that fails, this session opens without it
         return true;

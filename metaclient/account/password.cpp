@@ -243,7 +243,7 @@ void changePassword(std::string const& oldPassword, std::string const& newPasswo
     changed.shash = sproxyToHash(sproxy->sproxy, newPassword);
     changed.changed();
     // Whatever ends this, an interruption too: as long as nobody knows the outcome, the next sync has to look.
-    mySID->triedKey = changed.shash;
+    std::string const triedKey = mySID->triedKey = changed.shash;
     int const expectedEtag = std::exchange(myUser->expectedEtag, 0);
     auto const keepSession = [&] {
         takeUser(user);
@@ -255,6 +255,9 @@ void changePassword(std::string const& oldPassword, std::string const& newPasswo
     } catch (DaxelException const&) {
         if (!insist([] { return withdrawChange(*fetchSproxy(myPID->email)); }))
             yieldToOtherPassword();
+        // The service's answers may lag behind, and the change has taken effect. So the next sync looks once more.
+        if (!mySID->remoteDirty)
+            mySID->triedKey = triedKey;
         keepSession();
         throw;
     }

@@ -259,6 +259,24 @@ TEST_F(AccountTest, OpensWhenTheServiceAnswersWithASecretIdentityOfThePast)
     }
 }
 
+// For a moment the service answers as if there had been no change, which is taken for a failure.
+TEST_F(AccountTest, AsksForTheNewPasswordWhenTheServiceShowsItLate)
+{
+    createAccount(email, "Owner", "old", "");
+    sync(true);
+    answer("sids/1/", 404, "{}", 2);
+    answer("sids/1/", 200, mySID->toJSON(true), 2);
+    answer("sids/1/", 404, "{}", 2);
+    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    service_.control("forget_prepared_answers");
+    sync(false);
+    EXPECT_TRUE(postSyncDidPasswordChange());
+    EXPECT_THROW(login(email, "old"), DaxelException);
+    EXPECT_TRUE(login(email, "new"));
+    sync(false);
+    EXPECT_TRUE(loggedIn());
+}
+
 // The next sync puts it right, also after a restart of the host.
 TEST_F(AccountTest, KeepsTheOldPasswordHoweverOftenTheServiceCutsItsSecretIdentity)
 {
