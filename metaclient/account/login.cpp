@@ -34,7 +34,8 @@ bool logInOffline(std::string const& email, std::string const& password)
         bool const isSame = current.sproxy == myUser->sproxy;
         if (recoverSID(current))
             return isSame;
-        if (!isSame || sproxyToHash(current.sproxy, password) != mySID->shash)
+        bool const isReplaced = !mySID->triedKey.empty() && isFiled(mySID->triedKey, current.url);
+        if (!isSame || isReplaced || sproxyToHash(current.sproxy, password) != mySID->shash)
             return false;
         fileLostSID(current.url); // if that fails, this session opens without it
         return true;
@@ -54,8 +55,13 @@ void leaveAccount()
     mdClear(myFeatures);
     mdClear(myXPIDs);
     // It is the same installation. The next account uploads it, under a number and a signature of its own.
-    if (std::exchange(myDevice->id, 0) != 0)
+    if (std::exchange(myDevice->id, 0) != 0) {
         myDevice->remoteDirty = myDevice->localDirty = true;
+        // Whoever was shut out here, it wasn't the next one.
+        myDevice->owner_disabled = false;
+        if (!myDevice->owner.empty())
+            myDevice->owner = myPID->urn;
+    }
     myDevice->signature.clear();
 }
 

@@ -198,9 +198,20 @@ void shutOut(std::string const& formerKey, SID& changed, User& user, std::string
     if (changed.shash == formerKey || !findSID(folder, formerKey))
         return;
     std::string const sproxy = makeSproxy(password);
-    changed.shash = sproxyToHash(sproxy, password);
-    changed.changed();
-    changed.fileIn(folder);
+    // In the place of the one before. If only an outdated answer had that, the new one has to stay where it is: until
+    // the sproxy is there, too, no password leads to another key.
+    SID next = changed;
+    next.id = formerKey;
+    next.shash = sproxyToHash(sproxy, password);
+    next.changed();
+    try {
+        next.fileIn(folder);
+    } catch (DaxelException const& error) {
+        if (error.category != "HTTP Error" || error.httpCode != 404)
+            throw;
+        return;
+    }
+    changed = next;
     User moved = user;
     try {
         replaceSproxy(moved, sproxy);
@@ -232,7 +243,7 @@ void changePassword(std::string const& oldPassword, std::string const& newPasswo
     changed.shash = sproxyToHash(sproxy->sproxy, newPassword);
     changed.changed();
     // Whatever ends this, an interruption too: as long as nobody knows the outcome, the next sync has to look.
-    mySID->triedKey = changed.shash;
+    std::string const triedKey = mySID->triedKey = changed.shash;
     int const expectedEtag = std::exchange(myUser->expectedEtag, 0);
     auto const keepSession = [&] {
         takeUser(user);
@@ -244,6 +255,9 @@ void changePassword(std::string const& oldPassword, std::string const& newPasswo
     } catch (DaxelException const&) {
         if (!insist([] { return withdrawChange(*fetchSproxy(myPID->email)); }))
             yieldToOtherPassword();
+        // The service's answers may lag behind, and the change has taken effect. So the next sync looks once more.
+        if (!mySID->remoteDirty)
+            mySID->triedKey = triedKey;
         keepSession();
         throw;
     }

@@ -7,6 +7,7 @@
 #include "session/session_sync.h"
 #include "session_fixture.h"
 #include "sharing/asset_keys.h"
+#include "text_coding.h"
 
 namespace DaxelMeta {
 namespace {
@@ -231,6 +232,49 @@ TEST_F(AccountTest, HasThePasswordThatAChangeReports)
                 sync(false);
             }
     }
+}
+
+// Its copies of what it has may lag behind, so that the old key seems to lead somewhere still.
+TEST_F(AccountTest, OpensWhenTheServiceAnswersWithASecretIdentityOfThePast)
+{
+    createAccount(email, "Owner", "0", "");
+    std::string password = "0";
+    bool isUndisturbed = false;
+    for (int place = 6; !isUndisturbed; ++place) {
+        SCOPED_TRACE("request " + std::to_string(place));
+        sync(true);
+        std::string const next = std::to_string(std::stoi(password) + 1);
+        answer(urlencode(mySID->shash), 200, mySID->toJSON(true), 2);
+        dieAtRequest(place, true);
+        try {
+            changePassword(password, next);
+            isUndisturbed = true;
+        } catch (DaxelException const&) {
+        }
+        service_.control("forget_prepared_answers");
+        std::vector<std::string> const found = passwordsOf(email, {password, next});
+        ASSERT_THAT(found, testing::SizeIs(1));
+        password = found[0];
+        login(email, password);
+    }
+}
+
+// For a moment the service answers as if there had been no change, which is taken for a failure.
+TEST_F(AccountTest, AsksForTheNewPasswordWhenTheServiceShowsItLate)
+{
+    createAccount(email, "Owner", "old", "");
+    sync(true);
+    answer("sids/1/", 404, "{}", 2);
+    answer("sids/1/", 200, mySID->toJSON(true), 2);
+    answer("sids/1/", 404, "{}", 2);
+    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    service_.control("forget_prepared_answers");
+    sync(false);
+    EXPECT_TRUE(postSyncDidPasswordChange());
+    EXPECT_THROW(login(email, "old"), DaxelException);
+    EXPECT_TRUE(login(email, "new"));
+    sync(false);
+    EXPECT_TRUE(loggedIn());
 }
 
 // The next sync puts it right, also after a restart of the host.
@@ -466,11 +510,15 @@ TEST_F(AccountTest, GetsTheDeviceOfTheOneBefore)
         boost::shared_ptr<Device> const device = myDevice;
         device->urn = "laptop";
         device->name = name;
+        device->owner = myPID->urn;
+        device->owner_disabled = true;
         device->changed();
         sync(false);
         login(myPID->email == email ? "other@example.org" : email, "secret");
         EXPECT_EQ(myDevice, device);
         EXPECT_EQ(device->id, 0);
+        EXPECT_EQ(device->owner, myPID->urn);
+        EXPECT_FALSE(device->owner_disabled) << "that was for the other account";
         sync(false);
         EXPECT_THAT(*Device::queryAll(), testing::ElementsAre(testing::Pointee(testing::Field(&Device::name, name))));
     }
