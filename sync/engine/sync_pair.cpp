@@ -115,8 +115,11 @@ SyncPair::~SyncPair() = default;
 
 void SyncPair::setStatePath(std::wstring const& folder)
 {
-    parts_->stateLock.release();
-    parts_->stateFiles = StateFiles(absoluteFolder(folder));
+    StateFiles const files(absoluteFolder(folder));
+    // A host may set the same one before each cycle, and nobody else may step in then.
+    if (files.folder() != parts_->stateFiles.folder())
+        parts_->stateLock.release();
+    parts_->stateFiles = files;
     SYNCPAIR_DEBUG("setStatePath() %s", parts_->stateFiles.folder().c_str());
 }
 
@@ -218,7 +221,7 @@ void SyncPair::syncChanges()
 void SyncPair::writeState()
 {
     parts_->phase = 6;
-    if (parts_->dirty && parts_->ok)
+    if (parts_->dirty && parts_->ok && !parts_->isElsewhere)
         writeStateLists(*parts_);
 }
 

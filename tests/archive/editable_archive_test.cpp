@@ -356,6 +356,34 @@ TEST_F(EditableArchive, LeavesWhatSomebodySavedRightBehindIt)
     EXPECT_EQ(readAll(newContext()), (Files{{"old", "old"}, {"theirs", "theirs"}}));
 }
 
+// As network disks do once the file is closed.
+TEST_F(EditableArchive, GoesOnWhenTheDiskCorrectsItsDate)
+{
+    struct Disk : CancellingListener {
+        std::filesystem::path archive;
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            if (kind == ZU_PROGRESS_WIPE_FILE)
+                std::filesystem::last_write_time(archive, std::filesystem::file_time_type::clock::now());
+            return 0;
+        }
+    };
+    makeArchive({{"old", "old"}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<Disk> const disk = makeObject<Disk>();
+    disk->archive = archive;
+    context->addProgressListener(disk);
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuArchiveOptions> const wiping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    wiping->setFileWipe(ZU_WIPE_ONE_PASS);
+    for (wchar_t const* const comment : {L"first", L"second"}) {
+        edited->setComment(comment);
+        EXPECT_EQ(statusOf([&] { save(edited, context, wiping); }), 0U);
+    }
+    EXPECT_EQ(readAll(newContext()), (Files{{"old", "old"}}));
+}
+
 TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
 {
     makeArchive({{"kept", "old data"}});

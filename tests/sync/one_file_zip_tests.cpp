@@ -159,6 +159,7 @@ TEST_F(OneFileZip, TellsWhenSomethingStaysOut)
         {"f.zip", "zip -q f.zip report.txt && truncate -s -60 f.zip"},
         {"g.zip", "zip -q g.zip report.txt a.daxel && perl -0777 -pi -e 's/(.*)PK\\x01/$1xx\\x01/s' g.zip"},
         {"h.tar", "tar cf h.tar report.txt a.daxel && truncate -s 1800 h.tar"},
+        {"i.tgz", "ln -P link twice && tar czf i.tgz report.txt twice link"},
     };
     for (auto const& row : cases) {
         CommandResult const tools = runCommand("cd " + folder.path().native() + " && " + row.commands);

@@ -99,6 +99,7 @@ TEST_F(State, IsLeftToTheProcessThatWorksWithIt)
     pid_t const other = ::fork();
     if (other == 0) {
         start();
+        pair->setStatePath(state.wstring());
         char byte = 0;
         ::close(ended[1]);
         bool const isSteered = ::write(begun[1], &byte, 1) == 1 && ::read(ended[0], &byte, 1) == 0;

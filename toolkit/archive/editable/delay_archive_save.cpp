@@ -12,11 +12,14 @@
 #include "archive/factory/archive_streams.h"
 #include "archive/format_extras.h"
 #include "foundation/files/current_umask.h"
+#include "foundation/files/descriptor.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/archive/archive_factories.h>
 #include <Brimcore/crypto/crypto_method.h>
+
+#include <fcntl.h>
 
 #include <algorithm>
 
@@ -384,12 +387,14 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t
     saveArchive(context, writer, options, sort);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
     closeStream(archive);
+    // As long as it's open, nobody else's file gets its number.
+    Descriptor const finished(::open(nativeFromWide(temporary).c_str(), O_RDONLY | O_CLOEXEC));
     FileVersion const written =
         replaceArchiveFile(context, this, path, temporary, &stat, options.getFileWipe(), mayReplace);
     unfinished.finish();
     ZuPtr<ZuExtractArchive> const reader = archive ? reopened(archive, path, type, written, options) : archive;
     std::optional<FileVersion> const now = FileVersion::ofPath(path);
-    archiveFile_ = now && now->isCopyOf(written) ? *now : written;
+    archiveFile_ = now && now->isMovedFrom(written) ? *now : written;
     return reader;
 }
 
@@ -402,7 +407,7 @@ ZuPtr<ZuExtractArchive> DelayArchive::reopened(ZuExtractArchive* archive, wchar_
     ZuPtr<FileStream> const file =
         FileStream::create(path, ZuFileAccess::read, share, ZuFileDisposition::openExisting, nullptr, nullptr, 0);
     std::optional<FileVersion> const opened = FileVersion::ofDescriptor(file->getDescriptor());
-    if (!opened || !opened->isCopyOf(written))
+    if (!opened || !opened->isMovedFrom(written))
         return {};
     auto* const reader = interfaceOf<ExtractArchive>(archive);
     if (ZuPtr<ZuStream> const stream = unwrapArchive(session_, file, type); stream && reader)

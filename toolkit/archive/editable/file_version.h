@@ -23,11 +23,13 @@ struct FileVersion {
     {
         return device == other.device && serialNumber == other.serialNumber;
     }
-    // A file that was moved to another file system is a new one with the old date.
-    bool isCopyOf(FileVersion const& other) const
+    // A file that was moved to another file system is a new one with the old date. And a network disk may correct the
+    // date once the file is closed.
+    bool isMovedFrom(FileVersion const& other) const
     {
-        return size == other.size && modifiedSeconds == other.modifiedSeconds &&
-               modifiedNanoseconds == other.modifiedNanoseconds;
+        bool const hasSameDate =
+            modifiedSeconds == other.modifiedSeconds && modifiedNanoseconds == other.modifiedNanoseconds;
+        return size == other.size && (hasSameDate || isSameFile(other));
     }
     bool operator==(FileVersion const&) const = default;
 };

@@ -40,6 +40,7 @@ private:
     unsigned int processExtractBegin(ZuArchiveItem* item);
     unsigned int processExtract(ZuArchiveItem* item, ZuPtr<ZuStream>& stream);
     unsigned int processExtractEnd(ZuArchiveItem* item, ZuPtr<ZuStream>& stream, unsigned int result);
+    bool isWantedAs(ZuStat stat, ZuArchiveItem* item) const;
     // False when the item is a hard link to a file that isn't there.
     bool resolveHardLink(ZuArchiveItem* item);
     unsigned int finishItem(ZuArchiveItem* item, ZuStream* stream);

@@ -119,6 +119,15 @@ unsigned int ExtractFileSet::processExtractBegin(ZuArchiveItem* item)
     return result == ExtractionPass::endWalk ? ExtractionPass::skipItem : result;
 }
 
+// The filter has seen a hard link as a file, and may leave out what it turns out to be.
+bool ExtractFileSet::isWantedAs(ZuStat stat, ZuArchiveItem* item) const
+{
+    ZuString name;
+    item->getFullName(name, nullptr, true);
+    stat.setName(name);
+    return !filter_ || filter_->isMatch(stat);
+}
+
 bool ExtractFileSet::resolveHardLink(ZuArchiveItem* item)
 {
     bool const isHardLink = linkKindOf(item) == ZU_LINK_HARD;
@@ -128,7 +137,7 @@ bool ExtractFileSet::resolveHardLink(ZuArchiveItem* item)
         itemFile_->getStat(file, statFlags_, nullptr);
         setHardLink(file, {});
         // Symbolic links and pipes may have several names, too. They are made anew, as long as that takes no data.
-        if (isNode(file) && !(S_ISLNK(file.getMode()) && file.getLinkName().empty())) {
+        if (isNode(file) && !(S_ISLNK(file.getMode()) && file.getLinkName().empty()) && isWantedAs(file, item)) {
             file.setName(itemStat_.getName());
             itemStat_ = file;
             return true;
