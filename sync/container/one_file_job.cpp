@@ -22,7 +22,9 @@ unsigned int FirstFailure::progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_
 {
     // The name of a disk is in the archive like a file.
     bool const isNoFile = kind == ZU_PROGRESS_EXTRACT_ITEM && result == ZuItemResult::volumeLabel;
-    if (status_ == 0 && !isNoFile && std::ranges::find(kinds_, kind) != kinds_.end())
+    // That something was left out on purpose must not hide that the rest isn't all there.
+    bool const isFirst = status_ == 0 || status_ == ZuItemResult::filtered;
+    if (isFirst && result != 0 && !isNoFile && std::ranges::find(kinds_, kind) != kinds_.end())
         status_ = kind == ZU_PROGRESS_VERSION_NEEDED ? ZuStatus::newerVersion : result;
     return 0;
 }

@@ -5,6 +5,7 @@
 #include "helpers/command.h"
 #include "helpers/full_disk.h"
 
+#include <Brimcore/archive/extract_archive_file.h>
 #include <Brimcore/foundation/exception.h>
 
 #include <cstring>
@@ -169,6 +170,19 @@ TEST_F(OneFileZip, TellsWhenSomethingStaysOut)
         EXPECT_FALSE(fs::exists(fs::symlink_status(target / "link"))) << row.archive;
         EXPECT_FALSE(fs::is_empty(target)) << "the rest is there";
     }
+}
+
+TEST_F(OneFileZip, TellsDamageBehindALinkThatStaysOut)
+{
+    CommandResult const tools =
+        runCommand("cd " + folder.path().native() + " && ln -s report.txt link && zip -0qy x.zip link report.txt");
+    ASSERT_EQ(tools.status, 0) << tools.output;
+    fs::path const links = folder / "x.zip";
+    EXPECT_EQ(zipdec(links.c_str(), target.c_str(), ""), static_cast<int>(ZuItemResult::filtered));
+    std::string bytes = readFile(links);
+    bytes[bytes.find("the plain text")] = 'T';
+    writeFile(links, bytes);
+    EXPECT_EQ(zipdec(links.c_str(), target.c_str(), ""), static_cast<int>(ZuStatus::wrongCheckValue));
 }
 
 TEST_F(OneFileZip, RemovesItsOwnAssetEntryOnly)

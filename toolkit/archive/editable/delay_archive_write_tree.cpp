@@ -144,8 +144,11 @@ void DelayArchive::saveTree(ArchiveContext* context, CreateArchive* writer, ZuAr
 
 void DelayArchive::rememberFile(ZuArchiveItem* item)
 {
-    if (!hardLinks_.isEmpty())
-        writtenFiles_.insert(item);
+    if (hardLinks_.isEmpty())
+        return;
+    // Where the tree has given up the file, the others lead to the link that takes over its data.
+    ZuArchiveItem* const file = hardLinks_.fileOf(item);
+    writtenFiles_.insert(file ? file : item);
 }
 
 // Whoever extracts an archive front to back can link only to what is there already.
@@ -153,7 +156,8 @@ bool DelayArchive::postponeLink(ZuArchiveItem* item)
 {
     auto const change = changedLinks_.find(item);
     bool const takesOverData = change != changedLinks_.end() && change->second.data;
-    if (takesOverData || !hardLinks_.fileOf(item) || writtenFiles_.contains(hardLinks_.targetOf(item)))
+    ZuArchiveItem* const file = hardLinks_.fileOf(item);
+    if (takesOverData || !file || writtenFiles_.contains(file))
         return false;
     postponedLinks_.push_back(item);
     return true;

@@ -4,8 +4,6 @@
 #include "archive/tree/base_archive_item.h"
 #include "archive/tree/sh_link.h"
 
-#include <algorithm>
-
 bool HardLinks::File::isInTree() const
 {
     return entry && isPartOfTree(entry);
@@ -53,18 +51,6 @@ ZuArchiveItem* HardLinks::fileOf(ZuArchiveItem* link) const
         return nullptr;
     File const& file = *found->second;
     return file.isInTree() ? file.entry : file.stored;
-}
-
-ZuArchiveItem* HardLinks::targetOf(ZuArchiveItem* link) const
-{
-    auto const found = byLink_.find(link);
-    if (found == byLink_.end())
-        return nullptr;
-    File const& file = *found->second;
-    if (file.isInTree())
-        return file.entry;
-    auto const first = std::ranges::find_if(file.links, [](auto const& other) { return isPartOfTree(other); });
-    return first == file.links.end() ? nullptr : +*first;
 }
 
 ZuArchiveItem* HardLinks::dataOf(ZuArchiveItem* item) const

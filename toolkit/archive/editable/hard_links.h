@@ -26,8 +26,6 @@ public:
     // is none of these links.
     ZuArchiveItem* fileOf(ZuArchiveItem* link) const;
     bool isEmpty() const { return files_.empty(); }
-    // The entry to which a save leads the link: that of its file, or else of the link that takes over the data.
-    ZuArchiveItem* targetOf(ZuArchiveItem* link) const;
     // Where the item's data lie in the old archive: for a link whose file the tree has given up, with that file.
     ZuArchiveItem* dataOf(ZuArchiveItem* item) const;
 
