@@ -45,9 +45,10 @@ struct Person {
     std::string email() const { return name + "@example.org"; }
 };
 
-class Histories : public ServiceTest {
-protected:
-    Histories()
+// Each has a service and accounts of its own. What another one has left there, its seed would not bring back.
+class History : public ServiceTest {
+public:
+    History()
     {
         for (Person& person : people_) {
             person.name = "person " + std::to_string(&person - people_);
@@ -62,33 +63,8 @@ protected:
         }
     }
 
-    static void nameDevice(std::string const& name)
-    {
-        myDevice->urn = myDevice->name = name;
-        myDevice->changed();
-        sync(true);
-    }
-
-    // Each device has a session of its own; one of them is at work.
-    void open(Device& device)
-    {
-        if (current_ == &device)
-            return;
-        if (current_) {
-            current_->session.freeze();
-            current_->knownNames = serialNames;
-        }
-        device.session.use();
-        serialNames = device.knownNames;
-        current_ = &device;
-    }
-
-    int upTo(int count) { return std::uniform_int_distribution(0, count - 1)(random_); }
-    bool perhaps() { return upTo(2) == 0; }
-
     void play(unsigned seed)
     {
-        SCOPED_TRACE("HISTORY_SEED=" + std::to_string(seed));
         random_.seed(seed);
         mayDie_ = perhaps();
         for (char const* const manner : {"unreadable records", "no answered requests", "etags without id"})
@@ -144,6 +120,33 @@ protected:
             if (person.passwords.size() > 1)
                 leaveOnePassword(person);
     }
+
+private:
+    void TestBody() override {}
+
+    static void nameDevice(std::string const& name)
+    {
+        myDevice->urn = myDevice->name = name;
+        myDevice->changed();
+        sync(true);
+    }
+
+    // Each device has a session of its own; one of them is at work.
+    void open(Device& device)
+    {
+        if (current_ == &device)
+            return;
+        if (current_) {
+            current_->session.freeze();
+            current_->knownNames = serialNames;
+        }
+        device.session.use();
+        serialNames = device.knownNames;
+        current_ = &device;
+    }
+
+    int upTo(int count) { return std::uniform_int_distribution(0, count - 1)(random_); }
+    bool perhaps() { return upTo(2) == 0; }
 
     void adopt(char const* manner, bool isAdopted)
     {
@@ -432,7 +435,17 @@ protected:
     std::mt19937 random_;
 };
 
-TEST_F(Histories, EndWithOnePasswordAndTheNewestKeysInTheRightHands)
+void play(unsigned seed)
+{
+    SCOPED_TRACE("HISTORY_SEED=" + std::to_string(seed));
+    try {
+        History().play(seed);
+    } catch (std::exception const& error) {
+        ADD_FAILURE() << error.what(); // here, where the seed is still told
+    }
+}
+
+TEST(Histories, EndWithOnePasswordAndTheNewestKeysInTheRightHands)
 {
     char const* const seed = std::getenv("HISTORY_SEED");
     if (!seed)
