@@ -77,6 +77,7 @@ bool isTaken(std::string const& email)
 bool createAccount(std::string const& email, std::string const& name, std::string const& password, std::string const&)
 {
     init();
+    completeAccountBefore(email);
     Dataset unfinished;
     bool wasTaken = false;
     if (!resumeIdentity(email, name, password)) {

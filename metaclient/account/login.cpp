@@ -101,6 +101,7 @@ bool login(std::string const& email, std::string const& password)
 {
     init();
     if (!logInOffline(email, password)) {
+        completeAccountBefore(email);
         forgetPrivateKey();
         importAccount(email, password);
     }

@@ -330,6 +330,19 @@ bool uploadSecretIdentity()
     return true;
 }
 
+void completeAccountBefore(std::string const& nextEmail)
+{
+    if (!loggedIn() || myPID->id == 0 || myPID->email == nextEmail)
+        return;
+    try {
+        uploadSecretIdentity();
+    } catch (DaxelException const& error) {
+        // The service may have deleted the account since. Nobody is to be held in that one.
+        if (!error.isRefusal() && error.httpCode != 401 && error.category != "Not Found Error")
+            throw;
+    }
+}
+
 void completeSecretIdentity(std::string const& password)
 {
     if (myUser->newSproxy.empty() || sproxyToHash(myUser->newSproxy, password) != mySID->shash)

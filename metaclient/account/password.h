@@ -41,6 +41,9 @@ bool recoverSID(Sproxy const& sproxy);
 // another password leads.
 bool uploadSecretIdentity();
 
+// Before another account takes the session's place: what opens this one may still be nowhere else.
+void completeAccountBefore(std::string const& nextEmail);
+
 // For a restored session that has not uploaded all of that. The host's store may lack some of it, which the password
 // makes good; and the service may have some of it already, so that the next sync need not or can't upload the rest.
 void completeSecretIdentity(std::string const& password);

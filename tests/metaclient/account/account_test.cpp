@@ -465,6 +465,19 @@ TEST_F(AccountTest, KeepsItsNewPasswordWhenAnotherDeviceChangesTheUser)
     EXPECT_TRUE(login(email, "new"));
 }
 
+// Its making was reported as done, although the connection broke before the end.
+TEST_F(AccountTest, IsCompletedBeforeAnotherOneTakesItsPlace)
+{
+    createAccount(email, "Owner", "secret", "");
+    for (bool const isNextNew : {false, true}) {
+        std::string const address = std::to_string(isNextNew) + "@example.org";
+        answer("sids", 500, "{}");
+        EXPECT_TRUE(createAccount(address, "Owner", "secret", ""));
+        EXPECT_TRUE(isNextNew ? createAccount("next@example.org", "Next", "secret", "") : login(email, "secret"));
+        EXPECT_THAT(passwordsOf(address, {"secret"}), testing::SizeIs(1));
+    }
+}
+
 // Scripts can log in step by step, too.
 TEST_F(AccountTest, KeepsItsPasswordWhenTheSIDIsReadAgain)
 {
