@@ -9,6 +9,9 @@
 #include <Brimcore/archive/sfx_engine.h>
 #include <Brimcore/zip/zip_extract_archive.h>
 
+#include <csignal>
+#include <sys/resource.h>
+
 namespace {
 
 std::string quoted(std::filesystem::path const& path)
@@ -238,6 +241,22 @@ TEST_F(ZipVolumes, OfAnAbandonedArchiveAreRemoved)
     ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
     add(context, writer, L"noise", incompressible(700'000), itemOptions());
     writer->abort(context);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST_F(ZipVolumes, LeaveNothingOnAFullDisk)
+{
+    ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setSegmentSize(100'000);
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    rlimit const limit{50'000, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_THROW(add(context, newArchive(context, options), L"noise", incompressible(70'000), itemOptions()),
+                 ZuException);
+    setrlimit(RLIMIT_FSIZE, &before);
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 

@@ -114,7 +114,11 @@ ZuPtr<ZuStream> ZipMultiStream::reopenForReading(bool reopen, ArchiveOptions*)
 
 unsigned int ZipMultiStream::deleteSegments()
 {
-    MultiStream::close();
+    try {
+        MultiStream::close();
+    } catch (ZuException const&) {
+        // The volumes go anyway: what couldn't be written to them doesn't matter any more.
+    }
     bool gone = true;
     for (unsigned int segment = 0; segment < segmentCount_; ++segment) {
         if (wchar_t const* const name = getSegmentName(segment))
