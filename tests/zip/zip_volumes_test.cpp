@@ -260,6 +260,32 @@ TEST_F(ZipVolumes, LeaveNothingOnAFullDisk)
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
+TEST_F(ZipVolumes, DontGoIntoThemselves)
+{
+    std::filesystem::path const packed = folder / "packed";
+    std::filesystem::create_directories(packed / "folder");
+    std::string const noise = incompressible(300'000);
+    writeFile(packed / "a", noise);
+    writeFile(packed / "folder/z", noise);
+    for (std::filesystem::path const& place : {packed, packed / "folder"}) {
+        for (unsigned int const flags : {0U, +ZuArchiveFlag::threaded}) {
+            archive = place / "test.zip";
+            ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+            ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+            options->setSegmentSize(100'000);
+            ZuPtr<ZuCreateArchiveFile> const writer =
+                zuCreateArchiveFileEx(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr, options, flags);
+            writer->addFile(context, wide(packed).c_str(), nullptr, nullptr, nullptr, nullptr, ZuAddFlag::recurse);
+            ASSERT_TRUE(writer->saveFile(context, 0));
+            EXPECT_EQ(difference(readAll(contextWithFinder()), {{"packed/a", noise}, {"packed/folder/z", noise}}), "");
+            for (auto const& entry : std::filesystem::directory_iterator(place)) {
+                if (entry.path().stem() == "test")
+                    std::filesystem::remove(entry.path());
+            }
+        }
+    }
+}
+
 // "test" and "test.zip" both call their first volume "test.z01".
 TEST_F(ZipVolumes, DontReplaceThoseOfAnotherArchive)
 {
