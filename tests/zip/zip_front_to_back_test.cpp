@@ -21,6 +21,19 @@ public:
     bool setSize(unsigned long long) override { return false; }
 };
 
+class DirectoryStatus : public ExtractionLog {
+public:
+    unsigned int status = 0;
+
+    unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                             unsigned int result) override
+    {
+        if (kind == ZU_PROGRESS_LOAD_DIRECTORY)
+            status = result;
+        return 0;
+    }
+};
+
 class ZipFrontToBack : public ZipTest {
 protected:
     struct Walk {
@@ -55,10 +68,14 @@ protected:
         options->setFlags(ZuArchiveOption::sequential);
         ZuPtr<ZuExtractArchive> const reader =
             zuOpenArchiveStream(session, context, makeObject<PipeStream>(bytes), ZU_ARCHIVE_ZIP, options);
+        ZuPtr<DirectoryStatus> const directory = makeObject<DirectoryStatus>();
+        context->addProgressListener(directory);
         Walk walk{passedOver, ownContext(context)};
         reader->extractArchive(context, onItem, &walk, ZuExtractFlag::verify);
         log = makeObject<ExtractionLog>();
         log->failures = walk.failures;
+        if (directory->status != 0)
+            log->failures["the archive"] = directory->status;
         Files found;
         for (auto const& [name, target] : walk.targets)
             found[name] = target->data;
@@ -164,6 +181,20 @@ TEST_F(ZipFrontToBack, LostMarkOfADescriptorIsDamage)
     std::string bytes = readFile(archive);
     bytes[6] ^= 8;
     EXPECT_EQ(readFrontToBack(bytes, {{"a", ""}}), "failed: a, " + std::to_string(ZuStatus::damagedLocalHeader) + '\n');
+}
+
+// As by a download that broke off, or a damaged disk.
+TEST_F(ZipFrontToBack, MissingEntriesAreTold)
+{
+    write(nullptr, {{"a", "content"}, {"b", "more"}}, itemOptions());
+    std::string const bytes = readFile(archive), header = "PK\3\4";
+    std::size_t const second = bytes.find(header, 1), directory = bytes.find("PK\1\2");
+    std::string overwritten = bytes;
+    overwritten.replace(second, directory - second, directory - second, '\0');
+    std::string const damage = "failed: the archive, " + std::to_string(ZuStatus::damagedDirectory) + '\n';
+    EXPECT_EQ(readFrontToBack(bytes.substr(0, second), {{"a", "content"}}), damage);
+    EXPECT_EQ(readFrontToBack(bytes.substr(0, directory), {{"a", "content"}, {"b", "more"}}), damage);
+    EXPECT_EQ(readFrontToBack(overwritten, {{"a", "content"}}), damage);
 }
 
 // Where a hard link stands, only the directory behind all entries tells it from an empty file.

@@ -9,6 +9,9 @@
 #include <Brimcore/archive/sfx_engine.h>
 #include <Brimcore/zip/zip_extract_archive.h>
 
+#include <csignal>
+#include <sys/resource.h>
+
 namespace {
 
 std::string quoted(std::filesystem::path const& path)
@@ -239,6 +242,48 @@ TEST_F(ZipVolumes, OfAnAbandonedArchiveAreRemoved)
     add(context, writer, L"noise", incompressible(700'000), itemOptions());
     writer->abort(context);
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST_F(ZipVolumes, LeaveNothingOnAFullDisk)
+{
+    ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setSegmentSize(100'000);
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    rlimit const limit{50'000, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_THROW(add(context, newArchive(context, options), L"noise", incompressible(70'000), itemOptions()),
+                 ZuException);
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST_F(ZipVolumes, DontGoIntoThemselves)
+{
+    std::filesystem::path const packed = folder / "packed";
+    std::filesystem::create_directories(packed / "folder");
+    std::string const noise = incompressible(300'000);
+    writeFile(packed / "a", noise);
+    writeFile(packed / "folder/z", noise);
+    for (std::filesystem::path const& place : {packed, packed / "folder"}) {
+        for (unsigned int const flags : {0U, +ZuArchiveFlag::threaded}) {
+            archive = place / "test.zip";
+            ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+            ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+            options->setSegmentSize(100'000);
+            ZuPtr<ZuCreateArchiveFile> const writer =
+                zuCreateArchiveFileEx(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr, options, flags);
+            writer->addFile(context, wide(packed).c_str(), nullptr, nullptr, nullptr, nullptr, ZuAddFlag::recurse);
+            ASSERT_TRUE(writer->saveFile(context, 0));
+            EXPECT_EQ(difference(readAll(contextWithFinder()), {{"packed/a", noise}, {"packed/folder/z", noise}}), "");
+            for (auto const& entry : std::filesystem::directory_iterator(place)) {
+                if (entry.path().stem() == "test")
+                    std::filesystem::remove(entry.path());
+            }
+        }
+    }
 }
 
 // "test" and "test.zip" both call their first volume "test.z01".

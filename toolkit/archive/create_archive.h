@@ -109,6 +109,9 @@ public:
     void setNestedOuter(bool nested) { nestedOuter_ = nested; }
 
 protected:
+    // Whether the archive is being written to the file.
+    virtual bool isOutput(ZuExtraStat::Info const& file);
+
     unsigned int archiveFlags_ = 1;
     // How the writer's own tree takes its items (ZuAddItem).
     unsigned int insertFlags_ = 0;
@@ -121,7 +124,6 @@ protected:
     ZuPtr<ZuItemOptions> itemOptions_;
 
 private:
-    bool isOutput(ZuExtraStat::Info const& file) const;
     ZuPtr<ZuStream> openSpecialSource(ZuArchiveContext* context, ZuStat& stat, wchar_t const* path,
                                       ZuItemOptions* options);
     // Adds a further name of a file that the archive has already; false when it hasn't.

@@ -11,7 +11,7 @@
 
 #include <sys/stat.h>
 
-bool CreateArchive::isOutput(ZuExtraStat::Info const& file) const
+bool CreateArchive::isOutput(ZuExtraStat::Info const& file)
 {
     bool const isWritten = file.serialNumber == output_.serialNumber && file.device == output_.device;
     return file.serialNumber != 0 && (isWritten || (replaced_ && replaced_->isSameFile(file)));

@@ -64,6 +64,14 @@ void ZipExtractArchive::reportLostLink(ZuArchiveContext* context, ZipArchiveItem
         throwIfCancelled(own->notifyProgressResult(this, &entry, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing));
 }
 
+// A transfer that broke off between two entries looks like the end of the archive.
+void ZipExtractArchive::reportLostEntries(ZuArchiveContext* context)
+{
+    if (ArchiveContext* const own = ownContext(context))
+        throwIfCancelled(
+            own->notifyProgressResult(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, ZuStatus::damagedDirectory));
+}
+
 unsigned int ZipExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtractCallback* callback, void* userData,
                                                unsigned int flags)
 {
@@ -75,13 +83,18 @@ unsigned int ZipExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtr
     if (!stream)
         throw ZuException(ZuStatus::missingObject);
     ExtractionPass pass{context, callback, userData};
+    unsigned long long entries = 0;
+    bool isWhole = false;
     std::uint32_t signature = 0;
     while (readSignature(stream, signature)) {
         if (signature == zipLocalSignature) {
+            ++entries;
             Walk const result = extractLocalItem(pass, stream, flags);
             if (result == Walk::extracted)
                 ++pass.count;
-            if (result == Walk::stopped || result == Walk::truncated)
+            if (result == Walk::stopped)
+                return pass.count;
+            if (result == Walk::truncated)
                 break;
         } else if (signature == zipCentralSignature) {
             ZuPtr<ZipArchiveItem> const entry = ZipArchiveItem::create();
@@ -91,9 +104,12 @@ unsigned int ZipExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtr
             end_.readStream(stream, signature == ZipCentralDirEnd::signature64);
             rootFolder_->setComment(end_.getComment());
             rootFolder_->setSegmentCount(end_.getSegment() + 1);
+            isWhole = entries >= end_.getItemCount();
             break;
         }
     }
+    if (!isWhole)
+        reportLostEntries(context);
     return pass.count;
 }
 

@@ -170,6 +170,7 @@ private:
     enum class Walk { extracted, passed, stopped, truncated };
     Walk extractLocalItem(ExtractionPass& pass, ZuStream* stream, unsigned int flags);
     void reportLostLink(ZuArchiveContext* context, ZipArchiveItem& entry);
+    void reportLostEntries(ZuArchiveContext* context);
     Walk passOver(ZuArchiveContext* context, ZipArchiveItem& item, ZuStream* stream, unsigned int flags);
 
     ZuPtr<ZipExtractArchive> innerArchive_;

@@ -51,6 +51,7 @@ ZuPtr<ZuStream> ZipMultiStream::createFile(ZuString const& path, unsigned int se
 {
     constexpr unsigned int disposition = ZuFileDisposition::createNew | ZuFileDisposition::createFolders;
 
+    std::lock_guard const lock(writtenMutex_);
     unsigned int status = 0;
     ZuPtr<FileStream> const file = FileStream::create(path, ZuFileAccess::readWrite, 0, disposition, &status,
                                                       (flags_ & hasStat) ? &stat_ : nullptr, 0);

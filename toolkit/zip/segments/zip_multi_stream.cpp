@@ -8,6 +8,8 @@
 #include <Brimcore/archive/archive_context.h>
 #include <Brimcore/foundation/file_names.h>
 
+#include <algorithm>
+
 ZuString zipSegmentSuffix(unsigned int segment, bool threeDigits)
 {
     return numbered(threeDigits ? L".%03u" : L".z%02u", segment + 1);
@@ -112,10 +114,23 @@ ZuPtr<ZuStream> ZipMultiStream::reopenForReading(bool reopen, ArchiveOptions*)
     return reader;
 }
 
+bool ZipMultiStream::hasWritten(ZuExtraStat::Info const& file)
+{
+    std::lock_guard const lock(writtenMutex_);
+    return std::ranges::any_of(written_, [&](auto const& segment) {
+        return segment.second.serialNumber == file.serialNumber && segment.second.device == file.device;
+    });
+}
+
 unsigned int ZipMultiStream::deleteSegments()
 {
-    MultiStream::close();
+    try {
+        MultiStream::close();
+    } catch (ZuException const&) {
+        // The volumes go anyway: what couldn't be written to them doesn't matter any more.
+    }
     bool gone = true;
+    std::lock_guard const lock(writtenMutex_);
     for (unsigned int segment = 0; segment < segmentCount_; ++segment) {
         if (wchar_t const* const name = getSegmentName(segment))
             gone &= removeWrittenFile(name, written_[segment]);

@@ -10,6 +10,8 @@
 #include <Brimcore/archive/options/archive_options.h>
 #include <Brimcore/foundation/file_system.h>
 
+#include <mutex>
+
 class ZipMultiStream : public MultiStream, public SegmentFiles {
 public:
     enum ZipFlag : unsigned short {
@@ -37,6 +39,8 @@ public:
     // Whether the first segment may be a program.
     void setProgramFirst(bool program) { programFirst_ = program; }
 
+    // Whether the file is one of the segments that have been begun. Any thread may ask.
+    bool hasWritten(ZuExtraStat::Info const& file);
     ZuPtr<ZuStream> reopenForReading(bool reopen, ArchiveOptions* options) override;
     unsigned int deleteSegments() override;
 
@@ -70,6 +74,7 @@ private:
     ZuStat stat_{nullptr, 0};
     // By segment, for when they have to go again.
     std::map<unsigned int, ZuExtraStat::Info> written_;
+    std::mutex writtenMutex_;
     bool overwriteAll_ = false;
     bool programFirst_ = true;
     ZuArchiveRootFolder* root_;

@@ -10,6 +10,7 @@
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 #include "foundation/values/byte_order.h"
+#include "zip/segments/zip_multi_stream.h"
 #include "zip/writer/zip_create_archive.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -56,6 +57,13 @@ void ZipCreateArchive::requireFreeOutput()
         throw ZuException(ZuStatus::noOutput);
     requireOutput();
     addItemEnd(nullptr, true);
+}
+
+bool ZipCreateArchive::isOutput(ZuExtraStat::Info const& file)
+{
+    auto const lock = lockShared();
+    auto* const volumes = interfaceOf<ZipMultiStream>(static_cast<ZuStream*>(stream_));
+    return CreateArchive::isOutput(file) || (volumes && volumes->hasWritten(file));
 }
 
 void ZipCreateArchive::beginItem(ZipCreateItemData& data)

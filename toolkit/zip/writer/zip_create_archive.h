@@ -113,6 +113,7 @@ protected:
             throw;
         }
     }
+    bool isOutput(ZuExtraStat::Info const& file) override;
     virtual void itemFailed(ZipCreateItemData& data, unsigned int status);
     virtual void rollbackItem(ZipCreateItemData& data);
     virtual void requireOutput();
