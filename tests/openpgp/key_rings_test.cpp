@@ -222,9 +222,16 @@ TEST_F(KeyRings, SeeARevocationWhereverItStands)
         changed.insert(changed.begin() + place, sign(owner, 0x20, {key[rsaKey]}));
         EXPECT_EQ(judged(changed), revoked) << place;
     }
+    RawPacket const ofSubkey = sign(owner, 0x28, {key[rsaKey], key[rsaSubkey]});
+    for (unsigned int const place : {+rsaUserId, +rsaCertification, +rsaBinding, +dsaKey}) {
+        RawPackets changed = key;
+        changed.insert(changed.begin() + place, ofSubkey);
+        EXPECT_EQ(judged(changed), (Judged{"Rivest signs", "Rivest encrypts revoked"})) << place;
+    }
     RawPackets changed = key;
-    changed.push_back(sign(owner, 0x28, {key[rsaKey], key[rsaSubkey]}));
-    EXPECT_EQ(judged(changed), (Judged{"Rivest signs", "Rivest encrypts revoked"}));
+    RawPacket const replacement = {PgpTag::secretSubkey, both[both.size() - 2].body};
+    changed.insert(changed.end(), {replacement, sign(owner, 0x18, {key[rsaKey], replacement}), ofSubkey});
+    EXPECT_EQ(judged(changed), (Judged{"Rivest signs", "Rivest encrypts revoked", "Rivest encrypts"}));
 }
 
 TEST_F(KeyRings, GrowByAppendingArmoredFiles)

@@ -3,6 +3,22 @@
 #include "openpgp/packets/packet_header.h"
 #include "openpgp/packets/subpackets.h"
 
+namespace {
+
+// Some programs mix up which signature stands behind which subkey. Each revocation is tried on all of them, and counts
+// for the one that it was made for.
+void tryOnAll(std::vector<PacketSignatures*> const& subkeys, std::vector<PGPCert::Packet*> const& revocations)
+{
+    // Nobody has so many of both, but a file could keep the machine busy with them.
+    constexpr std::size_t mostPairs = 1000;
+    if (subkeys.size() * revocations.size() > mostPairs)
+        return;
+    for (PacketSignatures* const subkey : subkeys)
+        subkey->own.insert(subkey->own.end(), revocations.begin(), revocations.end());
+}
+
+} // namespace
+
 SelfSignatures::Common SelfSignatures::commonOf(PGPCert::Packet const& packet)
 {
     unsigned int const tag = packet.getTag();
@@ -35,20 +51,28 @@ SelfSignatures::SelfSignatures(PGPKeyRing const& ring, std::span<ZuPtr<PGPCert::
         Common const primary = commonOf(*key->getKeyPacket());
         keysById[key->getKeyId()].insert(primary);
         PacketSignatures* covered = nullptr;
+        std::vector<PacketSignatures*> subkeys;
+        std::vector<PGPCert::Packet*> subkeyRevocations;
         for (PGPCert::Packet* const packet : key->getPackets()) {
             if (packet->getTag() != PgpTag::signature) {
                 covered = &signatures_[{primary, commonOf(*packet)}];
+                if (PgpTag::isSubkey(packet->getTag()))
+                    subkeys.push_back(covered);
                 continue;
             }
             signedKeys_.insert(primary);
             auto const fields = readSignatureFields(packet->getBody());
             // Some programs put a key's revocation where it doesn't belong, and it must never be missed.
             bool const revokesKey = fields && fields->type == PgpSignatureType::keyRevocation;
-            if (fields && fields->issuer == key->getKeyId())
+            bool const isOwn = fields && fields->issuer == key->getKeyId();
+            if (isOwn && fields->type == PgpSignatureType::subkeyRevocation)
+                subkeyRevocations.push_back(packet);
+            if (isOwn)
                 (revokesKey ? signatures_[{primary, primary}] : *covered).own.emplace_back(packet);
             else if (revokesKey)
                 strayRevocations.emplace_back(fields->issuer, packet);
         }
+        tryOnAll(subkeys, subkeyRevocations);
     }
     for (auto const& [issuer, revocation] : strayRevocations) {
         auto const keys = keysById.find(issuer);
