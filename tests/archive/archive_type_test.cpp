@@ -61,6 +61,7 @@ TEST_F(ArchiveType, IsToldByTheContent)
          ZU_ARCHIVE_OPENPGP},
         {made("uuencode a a > out"), ZU_ARCHIVE_UU},
         {made("{ echo; echo Hello; uuencode a a; } > out"), ZU_ARCHIVE_UU},
+        {made("uuencode a 'Grüße.txt' > out"), ZU_ARCHIVE_UU},
         {"begin 644 a\nhAaBb\n", ZU_ARCHIVE_XX},
         {"Mail\n(This file must be converted with BinHex 4.0)\n:x", ZU_ARCHIVE_BINHEX},
         {"\x60\xEA rest"s, ZU_ARCHIVE_ARJ},

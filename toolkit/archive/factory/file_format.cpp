@@ -309,11 +309,14 @@ ZU_ARCHIVE_TYPE FileFormat::checkEncoding(ZU_ARCHIVE_TYPE hint)
     for (int i = 0; i < linesToLookAt; ++i) {
         char buffer[1024] = {};
         std::string_view const line(buffer, lines->read(buffer, sizeof buffer));
-        if (line.empty() || std::ranges::any_of(line, [](unsigned char c) { return c >= 0x80 || c < 9; }))
+        // The file's name may be in any language.
+        bool const hasName = line.starts_with("begin");
+        auto const isNoText = [=](unsigned char c) { return (c >= 0x80 && !hasName) || c < 9; };
+        if (line.empty() || std::ranges::any_of(line, isNoText))
             return ZU_ARCHIVE_DETECT;
         if (line.size() < 6)
             continue;
-        if (line.starts_with("begin")) {
+        if (hasName) {
             std::string_view rest = line.substr(5);
             if (rest.starts_with("-base64"))
                 rest.remove_prefix(7);
