@@ -80,6 +80,17 @@ TEST_F(ArjFiles, KeepWhatStandsInFrontOfADamage)
     EXPECT_TRUE(log->failures.contains("text.txt"));
 }
 
+TEST_F(ArjFiles, KeepTheFirstOneBehindADamagedStart)
+{
+    run("arj a -r archive.arj text.txt sub/");
+    std::string damaged = readFile(folder / "archive.arj");
+    damaged[20] ^= 1;
+    writeFile(folder / "archive.arj", damaged);
+    EXPECT_EQ(difference(extract("archive.arj"), files), "");
+    ZuPtr<ZuExtractArchiveFile> const opened = open("archive.arj");
+    EXPECT_EQ(interfaceOf<ExtractArchive>(static_cast<ZuExtractArchive*>(opened))->getLoadStatus(), 1251U);
+}
+
 TEST_F(ArjFiles, ThatAreGarbledNeedAPassword)
 {
     run("arj a -gsecret locked.arj text.txt");

@@ -18,7 +18,7 @@ struct ArjHeader {
         // The entry began in the volume before.
         continuation = 0x08,
     };
-    enum FileType : unsigned char { text = 1, folder = 3 };
+    enum FileType : unsigned char { text = 1, archive = 2, folder = 3 };
     static constexpr unsigned char unixHost = 2;
 
     unsigned char host = 0;

@@ -12,9 +12,15 @@ void* ArjExtractArchive::getInterface(unsigned int id)
 bool ArjExtractArchive::findFirstEntry()
 {
     archiveStream_->seek(0, ZU_SEEK_BEGIN);
-    if (ArjExtract::findHeader(archiveStream_) < 0 || !headers_.readHeader(archiveStream_))
+    long long const start = ArjExtract::findHeader(archiveStream_);
+    if (start < 0 || !headers_.readHeader(archiveStream_))
         return false;
     hasNextVolume_ = headers_.getHeader().flags & ArjHeader::continued;
+    // The archive's own header is damaged, and this is an entry's.
+    if (headers_.getHeader().fileType != ArjHeader::archive) {
+        loadStatus_ = EntryChainStatus::damagedHeader;
+        archiveStream_->seek(start, ZU_SEEK_BEGIN);
+    }
     return true;
 }
 
