@@ -79,7 +79,7 @@ TEST_F(LhaFiles, GiveNoFileAnotherNameOrSize)
         std::string const whole = readFile(folder / "whole.lzh");
         std::size_t const second = whole.find("-lh", 30) - 2;
         constexpr std::size_t sizeAt = 11;
-        for (std::size_t const changed : {second, second + sizeAt, whole.find("noise")}) {
+        for (std::size_t const changed : {second, second + sizeAt, whole.find("noise"), whole.find("sub")}) {
             std::string damaged = whole;
             damaged[changed] = 0;
             writeFile(folder / "damaged.lzh", damaged);

@@ -116,7 +116,7 @@ void LhaArchiveItem::readLevel1(LhaHeaderParts& parts, Names& names)
 {
     readOldFields(parts, names);
     unsigned long long const extendedSize = readExtendedHeaders(parts, names);
-    if (extendedSize > compressSize_ || !parts.isSumRight())
+    if (extendedSize > compressSize_ || !parts.isSumRight() || !parts.isCheckSumRight())
         refuseHeader();
     compressSize_ -= extendedSize;
 }

@@ -33,7 +33,7 @@ public:
     // the size and the sum of what follows these two. Extended headers don't count.
     std::size_t countedSize() const { return bytes_[0] + uncounted; }
     bool isSumRight() const;
-    // Level 2 may have a checksum over everything, with zeros in its own place.
+    // Levels 1 and 2 may have a checksum over everything, with zeros in its own place.
     void setCheckSumAt(std::size_t place) { checkSumAt_ = place; }
     bool isCheckSumRight() const;
 
