@@ -78,6 +78,14 @@ TEST_F(Volumes, OfArjArchivesThatAreMissingFailTheirEntries)
     EXPECT_EQ(log->failures["second"], ZuStatus::missingSegment);
 }
 
+// Each part of a file has a checksum, which is right wherever the part stands.
+TEST_F(Volumes, OfArjArchivesMustFollowEachOther)
+{
+    run("arj a -y -m0 -v30000 set.arj first second third && mv set.a02 x && mv set.a03 set.a02 && mv x set.a03");
+    EXPECT_TRUE(extract("set.arj") == Files({{"first", files.at("first")}, {"second", files.at("second")}}));
+    EXPECT_EQ(log->failures["third"], ZuStatus::missingSegment);
+}
+
 TEST_F(Volumes, OfLhaArchivesOpenAsOne)
 {
     run("jlha c2o5 set.lzh noise first second");

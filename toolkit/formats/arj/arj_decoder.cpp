@@ -48,15 +48,19 @@ unsigned int ArjExtract::extract(ZuArchiveItem* item, ZuStream* in, ZuStream* ou
     unsigned int const firstSegment = item->getStreamSegment(0);
     unsigned int segment = firstSegment;
     in->seek(item->getStreamOffset(0), ZU_SEEK_BEGIN, segment);
+    ArjHeader before;
     try {
         while (readHeader(in)) {
-            if (segment == firstSegment && (header_.flags & ArjHeader::continuation))
+            bool const isNext =
+                segment == firstSegment ? !(header_.flags & ArjHeader::continuation) : header_.goesOnWith(before);
+            if (!isNext)
                 return ZuStatus::missingSegment;
             decodePart(in, out);
             if (header_.checkSum != ~runningCheckSum_)
                 return ZuStatus::wrongCheckValue;
             if (!(header_.flags & ArjHeader::continued))
                 return 0;
+            before = header_;
             openVolume(in, ++segment);
         }
     } catch (ZuException const& failure) {

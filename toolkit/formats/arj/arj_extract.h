@@ -32,7 +32,17 @@ struct ArjHeader {
     unsigned int checkSum = 0;
     // The Unix mode or the DOS attributes.
     unsigned int mode = 0;
+    // Where the entry's data belong in the file, when this began in an earlier volume.
+    unsigned int place = 0;
     std::string name;
+
+    // Whether the entry goes on with the file where the one before ends.
+    bool goesOnWith(ArjHeader const& before) const
+    {
+        // The shortest headers don't tell the place, and texts may have had other line ends on the disk.
+        bool const isRightPlace = place == before.place + before.size || place == 0 || fileType == text;
+        return (flags & continuation) && name == before.name && isRightPlace;
+    }
 };
 
 class ArjExtract {
@@ -51,7 +61,7 @@ public:
     // arj_decoder.cpp
 
     // All parts of an entry, volume by volume; out may be null. Answers 1002 when one doesn't match its checksum, and
-    // 203 when the archive was opened behind the first part.
+    // 203 when the archive was opened behind the first part or a volume isn't the next one.
     unsigned int extract(ZuArchiveItem* item, ZuStream* in, ZuStream* out);
 
 private:

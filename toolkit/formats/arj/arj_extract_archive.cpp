@@ -53,10 +53,14 @@ ZuPtr<BaseArchiveItem> ArjExtractArchive::readEntry()
 void ArjExtractArchive::joinParts(ArjArchiveItem& item)
 {
     while (headers_.getHeader().flags & ArjHeader::continued) {
+        ArjHeader const before = headers_.getHeader();
         openNextVolume();
         ZuPtr<ArjArchiveItem> const continuation = ArjArchiveItem::create();
         if (!continuation->readHeader(archiveStream_, &headers_))
             throw ZuException(EntryChainStatus::damagedHeader);
+        // The volume of another archive, say, or one that got the name of the next.
+        if (!headers_.getHeader().goesOnWith(before))
+            throw ZuException(ZuStatus::missingSegment);
         item.join(*continuation);
     }
 }

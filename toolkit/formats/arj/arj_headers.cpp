@@ -71,7 +71,7 @@ bool ArjExtract::readHeader(ZuStream* stream)
     unsigned char const* const bytes = record.bytes();
     require(matchesCheckSum(bytes, size));
 
-    constexpr unsigned int versions = 2, reserved = 1, namePosition = 2;
+    constexpr unsigned int versions = 2, reserved = 1, namePosition = 2, hostData = 2, placeSize = 4;
     FieldReader fields = fieldsOf(bytes, size);
     unsigned int const nameAt = fields.take<unsigned char>();
     require(nameAt >= fixedSize && nameAt <= size);
@@ -87,6 +87,8 @@ bool ArjExtract::readHeader(ZuStream* stream)
     header_.checkSum = fields.take<std::uint32_t>();
     fields.take(namePosition);
     header_.mode = fields.take<std::uint16_t>();
+    fields.take(hostData);
+    header_.place = nameAt >= fixedSize + placeSize ? fields.take<std::uint32_t>() : 0;
     header_.name.assign(bytes + nameAt, std::find(bytes + nameAt, bytes + size, '\0'));
     if (header_.host != ArjHeader::unixHost)
         std::ranges::replace(header_.name, '\\', '/');
