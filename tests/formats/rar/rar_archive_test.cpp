@@ -293,6 +293,14 @@ TEST_F(RarVolumes, ThatAreMissingAreReported)
     EXPECT_EQ(statusOf([&] { extract("arc.part1.rar"); }), ZuStatus::fileNotFound);
 }
 
+TEST_F(RarVolumes, TellThatThoseInFrontAreMissing)
+{
+    writeSet("arc.part1.rar", "arc.part2.rar");
+    EXPECT_EQ(extract("arc.part2.rar"), Files({{"c", "third"}}));
+    ZuPtr<ZuExtractArchiveFile> const archive = open("arc.part2.rar");
+    EXPECT_EQ(interfaceOf<ExtractArchive>(&*archive)->getLoadStatus(), ZuStatus::missingSegment);
+}
+
 TEST_F(RarVolumes, GoOnBehindAnEntryThatFails)
 {
     write("arc.part1.rar", "a|to|secret|hid\nnext=arc.part2.rar\n");

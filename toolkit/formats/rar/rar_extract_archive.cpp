@@ -135,6 +135,9 @@ bool RarExtractArchive::findFirstEntry()
 {
     std::array<char, 16384> comment{};
     openArchive(Rar::list, comment);
+    // What stands in those before is missing, also of a file that ends here.
+    if (isLaterVolume_)
+        loadStatus_ = ZuStatus::missingSegment;
     if (comment.front() != 0)
         rootFolder_->setComment(wideFromNative({comment.data(), ::strnlen(comment.data(), comment.size())}).c_str());
     return true;
@@ -177,6 +180,8 @@ void RarExtractArchive::openArchive(Rar::OpenMode mode, std::span<char> comment)
         fail(request.OpenResult, archivePath_);
     areHeadersEncrypted_ = request.Flags & Rar::encryptedHeaders;
     isSolid_ = request.Flags & Rar::solid;
+    constexpr unsigned int laterVolume = Rar::volume | Rar::numberedParts;
+    isLaterVolume_ = (request.Flags & (laterVolume | Rar::firstVolume)) == laterVolume;
     hasPassword_ = false;
     operation_->openVolume.clear();
     library_.setCallback(handle_.get(), MyRarCallback, operation_->id);

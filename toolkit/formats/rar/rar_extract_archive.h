@@ -97,6 +97,7 @@ private:
     unsigned long long headersRead_ = 0;
     bool areHeadersEncrypted_ = false;
     bool isSolid_ = false;
+    bool isLaterVolume_ = false;
     // The library goes on with the password that it got for an earlier entry.
     bool hasPassword_ = false;
     // Why the library gave up the archive's rest, which from then on it takes for damaged, or for the end.
