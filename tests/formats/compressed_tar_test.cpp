@@ -173,3 +173,26 @@ TEST_F(PackedTar, GivesAllThatStandsInFrontOfTheDamage)
         }
     }
 }
+
+// BZip2 sorts the bytes of a block, so that a wrong bit may change few of them, in any of its files.
+TEST_F(PackedTar, GivesNoWrongFileOutOfADamagedBlock)
+{
+    run("mkdir all && cd all && for i in $(seq 10 49); do seq 1000 1400 | sed s/^1[0-3]$i/$i/ > $i; done && "
+        "tar cjf ../a.tar.bz2 --sort=name --mtime=@0 --owner=0 --group=0 --mode=644 *");
+    std::string const whole = readFile(folder / "a.tar.bz2");
+    // Some of these bits leave all headers as they were.
+    for (std::size_t place = 2340; place < 2380; ++place) {
+        std::string damaged = whole;
+        damaged.at(place) ^= 1 << place % 8;
+        writeFile(folder / "a.tar.bz2", damaged);
+        fs::path const target = folder / "target";
+        fs::remove_all(target);
+        fs::create_directory(target);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuExtractArchiveFile> const reader = open(context, (folder / "a.tar.bz2").native());
+        EXPECT_EQ(interfaceOf<ExtractArchive>(&*reader)->getLoadStatus(), ZuStatus::damagedData);
+        statusOf([&] { extractAll(context, reader, target); });
+        for (auto const& file : fs::directory_iterator(target))
+            EXPECT_TRUE(readFile(file) == readFile(folder / "all" / file.path().filename())) << place << file;
+    }
+}

@@ -42,6 +42,9 @@ public:
     // For streams whose codec has no status of its own for this: it wanted more than the inner stream had.
     bool isCutShort() const { return inputDone_ && !isOver_; }
 
+    // How many bytes in front of a damage can't be part of it, as far as checksums on the way tell.
+    virtual unsigned long long getCheckedBytes() { return normalBytes_; }
+
     void reset(ZuStream* stream, unsigned short level, unsigned short options) override;
     bool isCompressing() override { return compressing_; }
     unsigned long long getCompressBytes() override { return compressBytes_; }

@@ -23,6 +23,7 @@ void BZip2ExtractStream::startDecoder()
 void BZip2ExtractStream::algorithmStart()
 {
     startDecoder();
+    extractedBytes_ = checkedBytes_ = 0;
     SteppedExtractStream::algorithmStart();
 }
 
@@ -47,7 +48,12 @@ bool BZip2ExtractStream::extract(std::span<unsigned char const>& input, std::spa
                 return true;
             startDecoder();
         }
+        std::size_t const inputBefore = input.size(), roomBefore = output.size();
         int const result = stepOnRecord(record_, input, output, [&] { return BZ2_bzDecompress(&record_); });
+        // It takes no more input before the whole block has come out and passed its check.
+        if (input.size() < inputBefore)
+            checkedBytes_ = extractedBytes_;
+        extractedBytes_ += roomBefore - output.size();
         if (result < 0)
             throw ZuException(result == BZ_DATA_ERROR ? ZuStatus::damagedData : ZuStatus::codecFailed);
         if (result != BZ_STREAM_END)

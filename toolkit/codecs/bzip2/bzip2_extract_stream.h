@@ -12,6 +12,8 @@ public:
     explicit BZip2ExtractStream(unsigned int bufferSize) : SteppedExtractStream(bufferSize) {}
 
     ZU_COMPRESS_METHOD getCompressMethodID() override { return ZU_METHOD_BZIP2; }
+    // Of a damaged block, any byte may be wrong.
+    unsigned long long getCheckedBytes() override { return isOver_ ? normalBytes_ : checkedBytes_; }
 
 private:
     ~BZip2ExtractStream() override { letGo(); }
@@ -24,4 +26,6 @@ private:
 
     bz_stream record_ = {};
     bool isBetweenStreams_ = false;
+    unsigned long long extractedBytes_ = 0;
+    unsigned long long checkedBytes_ = 0;
 };

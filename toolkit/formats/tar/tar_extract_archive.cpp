@@ -2,6 +2,7 @@
 
 #include "archive/factory/tar_check_sum.h"
 #include "archive/tree/archive_folder_item.h"
+#include "codecs/compress_stream.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/streams/extract_item_stream.h"
 #include "foundation/streams/sub_stream.h"
@@ -112,6 +113,9 @@ bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
             loading.status = damage;
         if (loading.status == ZuStatus::wrongCheckValue)
             soundEnd_ = 0;
+        auto* const codec = interfaceOf<CompressStream>(static_cast<ZuStream*>(archiveStream_));
+        if (codec && loading.status == ZuStatus::damagedData)
+            soundEnd_ = std::min(soundEnd_, codec->getCheckedBytes());
     } catch (...) {
         end(ZuStatus::foreignException);
         throw;
