@@ -29,11 +29,13 @@ void saveMappedMemory(boost::filesystem::path const& file)
     close(descriptor);
 }
 
+constexpr int oneSecond = 21, longestWait = 60; // in looks at a file
+
 // Other devices tell the versions of a container by whole seconds, and would keep the first of two that share one. So
 // what was just saved waits until its second is over. A file that never rests is copied all the same.
-ItemVersion lastVersionOfItsSecond(boost::filesystem::path const& file)
+ItemVersion lastVersionOfItsSecond(boost::filesystem::path const& file, int looks = longestWait)
 {
-    for (int looks = 60;; --looks) {
+    for (;; --looks) {
         saveMappedMemory(file);
         ItemVersion const version = ItemVersion::at(file.native());
         if (looks == 0 || version.time.tv_sec != Clock::now())
@@ -48,20 +50,27 @@ int packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
                boost::filesystem::path const& container, std::string const& password, std::string const& assetEntry,
                int compressFlag)
 {
-    for (bool isLastAttempt = false;; isLastAttempt = true) {
+    for (int attempt = 1;; ++attempt) {
         // Made here, the container gets the mode of an ordinary new file.
         CryptoSyncCopyHandler::writeFile(container, {});
         int const status = makeContainer(source.wstring(), container.wstring(), password, assetEntry, compressFlag);
         if (status != 0)
             return status;
         ItemVersion const sourceNow = ItemVersion::at(source.native());
-        if (sourceNow.kind != ItemKind::file)
+        bool const isWhole = sourceNow == sourceBefore;
+        ItemVersion const latest = lastVersionOfItsSecond(source, isWhole || attempt > 1 ? oneSecond : longestWait);
+        if (sourceNow.kind != ItemKind::file || latest.kind != ItemKind::file)
             return ZuStatus::fileNotFound;
         // Saved meanwhile, the container may hold half of one text and half of the other, and would take the place of a
         // whole one. Only a file that never rests is better kept like that than not at all.
-        if (isLastAttempt || sourceNow == sourceBefore)
+        bool const isWorthKeeping = isWhole || attempt > 1;
+        // What comes later in the second of the copy, such as the end of a download, would look no newer than that, and
+        // both would be kept.
+        bool const isLatestOfItsSecond =
+            latest.time.tv_sec != sourceNow.time.tv_sec || (isWhole && latest == sourceNow);
+        if ((isWorthKeeping && isLatestOfItsSecond) || attempt == 5)
             return 0;
-        sourceBefore = lastVersionOfItsSecond(source);
+        sourceBefore = latest;
     }
 }
 

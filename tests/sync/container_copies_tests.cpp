@@ -16,6 +16,7 @@
 #include <sys/vfs.h>
 #include <sys/wait.h>
 #include <thread>
+#include <utility>
 
 namespace Daxel {
 namespace {
@@ -91,6 +92,47 @@ TEST_F(ContainerTest, OnlyTheLastTextOfASecondIsCopied)
     ASSERT_TRUE(copy(outside / "a.daxel", inside / "b"));
     EXPECT_EQ(readFile(inside / "b"), "formatted");
     EXPECT_EQ(timeOf(inside / "b"), 1'600'000'000);
+}
+
+// Of two texts with the same second nobody could tell which is newer, and both would be kept.
+TEST_F(ContainerTest, ADownloadThatEndsInTheSecondOfItsCopyIsCopiedWhole)
+{
+    constexpr std::time_t second = 1'600'000'000;
+    std::string text = "the beginning";
+    save(inside / "a", text, second);
+    auto const download = [&] { save(inside / "a", text += ", more", second); };
+
+    int parts = 2;
+    bool isCopyNew = true;
+    Clock::now = [&] {
+        isCopyNew = true;
+        return second + 1;
+    };
+    KilledProcess::afterWrite = [&] {
+        if (std::exchange(isCopyNew, false) && parts-- > 0)
+            download();
+    };
+    EXPECT_TRUE(copy(inside / "a", outside / "a"));
+    EXPECT_LT(parts, 0);
+    ASSERT_TRUE(copy(outside / "a.daxel", inside / "b"));
+    EXPECT_EQ(readFile(inside / "b"), text);
+
+    // Or right after it.
+    std::time_t now = second;
+    bool isCopied = false;
+    KilledProcess::afterWrite = [&] { isCopied = true; };
+    Clock::now = [&] { return now; };
+    Clock::sleep = [&](auto) {
+        KilledProcess::Bystander const program;
+        if (now == second)
+            download();
+        now += isCopied;
+    };
+    EXPECT_TRUE(copy(inside / "a", outside / "c"));
+    KilledProcess::afterWrite = [] {};
+    EXPECT_GT(now, second);
+    ASSERT_TRUE(copy(outside / "c.daxel", inside / "c"));
+    EXPECT_EQ(readFile(inside / "c"), text);
 }
 
 // Programs for disk images and music give a file its old date back. Cloud clients go by dates and sizes, and may come

@@ -48,6 +48,7 @@ std::optional<std::uint64_t> freeBlocks;
 
 std::string undeletable;
 std::function<void()> whenDiskIsSaved = [] {};
+std::function<void()> afterWrite = [] {};
 
 Bystander::Bystander()
 {
@@ -77,6 +78,17 @@ template <class... Arguments>
 long changing(long number, Arguments... arguments)
 {
     return mayChange() ? syscall(number, arguments...) : -1;
+}
+
+template <class... Arguments>
+ssize_t writing(long number, Arguments... arguments)
+{
+    ssize_t const written = changing(number, arguments...);
+    if (bystanders == 0) {
+        Bystander const other;
+        afterWrite();
+    }
+    return written;
 }
 
 int openFile(int folder, char const* path, int flags, mode_t mode)
@@ -123,7 +135,7 @@ FILE* fopen64(char const* path, char const* mode)
 
 ssize_t write(int file, void const* data, size_t size)
 {
-    return changing(SYS_write, file, data, size);
+    return writing(SYS_write, file, data, size);
 }
 
 ssize_t writev(int file, iovec const* parts, int count)
@@ -133,7 +145,7 @@ ssize_t writev(int file, iovec const* parts, int count)
 
 ssize_t pwrite64(int file, void const* data, size_t size, off64_t offset)
 {
-    return changing(SYS_pwrite64, file, data, size, offset);
+    return writing(SYS_pwrite64, file, data, size, offset);
 }
 
 ssize_t sendfile(int to, int from, off_t* offset, size_t size) noexcept

@@ -27,6 +27,9 @@ extern std::string undeletable;
 // Called whenever the engine has all of a disk saved.
 extern std::function<void()> whenDiskIsSaved;
 
+// Called whenever something was written to a file. What it does itself is a bystander's.
+extern std::function<void()> afterWrite;
+
 // While one of these exists, the calls are those of somebody else.
 class Bystander {
 public:
