@@ -59,6 +59,12 @@ public:
     explicit ArchiveInTheMaking(std::wstring_view target) : target_(nativeFromWide(target))
     {
         std::error_code error;
+        // Nothing can take the place of a device or a pipe.
+        if (std::filesystem::is_other(target_, error))
+            return;
+        // A link stays, and leads to the new archive.
+        if (std::filesystem::path const place = std::filesystem::canonical(target_, error); !error)
+            target_ = place;
         beside_ = createBeside(target_, error);
         require(error);
     }
@@ -70,8 +76,12 @@ public:
     ArchiveInTheMaking(ArchiveInTheMaking const&) = delete;
     ArchiveInTheMaking& operator=(ArchiveInTheMaking const&) = delete;
 
-    std::wstring path() const { return wideFromNative(beside_.native()); }
-    void putInPlace() const { require(replaceFile(beside_, target_, {.keepMode = true})); }
+    std::wstring path() const { return wideFromNative((beside_.empty() ? target_ : beside_).native()); }
+    void putInPlace() const
+    {
+        if (!beside_.empty())
+            require(replaceFile(beside_, target_, {.keepMode = true}));
+    }
 
 private:
     void require(std::error_code const& error) const
@@ -81,8 +91,8 @@ private:
                                   static_cast<unsigned int>(error.value()));
     }
 
-    std::filesystem::path const target_;
-    std::filesystem::path beside_;
+    std::filesystem::path target_;
+    std::filesystem::path beside_; // empty when the target itself is written to
 };
 
 std::wstring_view nameOf(std::wstring_view path)

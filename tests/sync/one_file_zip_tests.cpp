@@ -120,6 +120,27 @@ TEST_F(OneFileZip, BringsHiddenFilesBack)
     }
 }
 
+// An administrator's measurement mustn't turn "/dev/null" into a file, nor a link to a memory stick into an archive.
+TEST_F(OneFileZip, LeavesLinksAndPipesInTheArchivesPlace)
+{
+    fs::path const link = folder / "link", pipe = folder / "pipe";
+    fs::create_symlink(archive, link);
+    writeFile(file, "a newer text");
+    EXPECT_EQ(zipenc_meta(file.c_str(), link.c_str(), "secret", nullptr), 0);
+    EXPECT_TRUE(fs::is_symlink(link));
+    EXPECT_EQ(extractFile(archive), 0);
+    EXPECT_EQ(readFile(target), "a newer text");
+
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    int const reader = ::open(pipe.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    EXPECT_EQ(zipenc(file.c_str(), pipe.c_str(), "secret"), 0);
+    char start[4] = {};
+    EXPECT_EQ(::read(reader, start, sizeof start), 4);
+    EXPECT_EQ(std::string_view(start, 2), "PK");
+    ::close(reader);
+    EXPECT_TRUE(fs::is_fifo(pipe));
+}
+
 TEST_F(OneFileZip, OpensArchivesThatHideTheirNames)
 {
     CommandResult const tools = runCommand("cd " + folder.path().native() + " && 7z a -psecret -mhe x.7z report.txt");
