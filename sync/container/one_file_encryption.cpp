@@ -121,10 +121,16 @@ void add(OneFileJob const& job, ZuArchiveAddFile& archive, std::wstring_view pat
         escaped.append(c == L'\\' ? 2 : 1, c);
     std::wstring const name(nameOf(path));
     bool const isNameOnly = options.getPathStorage() == ZU_PATH_NAME_ONLY;
-    // Whoever packs a file by a link to it wants what is in the file.
+    // Whoever packs something by a link to it wants what is there. Links in a folder stay links.
+    std::filesystem::path const native = nativeFromWide(path);
     std::error_code missing;
-    if (!std::filesystem::is_directory(nativeFromWide(path), missing))
+    if (!std::filesystem::is_directory(native, missing)) {
         options.setOptionFlags(options.getOptionFlags() | ZuItemOption::followLinks);
+    } else if (std::filesystem::is_symlink(native, missing)) {
+        escaped += L"/.";
+        // The dot would hide the folder from some systems.
+        options.setAttributeMask(options.getAttributeMask() & ~ZuAttribute::hidden);
+    }
     ZuArchiveItem const* const item =
         archive.addFile(job.context, escaped.c_str(), nullptr, isNameOnly ? name.c_str() : nullptr, &options, nullptr,
                         ZuAddFlag::recurse | ZuAddFlag::reuseFolder | ZuAddFlag::storePaths);

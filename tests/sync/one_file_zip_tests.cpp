@@ -120,6 +120,15 @@ TEST_F(OneFileZip, BringsHiddenFilesBack)
     }
 }
 
+TEST_F(OneFileZip, PacksWhatALinkedFolderHolds)
+{
+    fs::create_directory_symlink(folder / "meta", folder / "link");
+    std::string const path = (folder / "link").native();
+    EXPECT_EQ(zipenc(path.c_str(), archive.c_str(), "secret"), 0);
+    EXPECT_EQ(zipdec(archive.c_str(), target.c_str(), "secret"), 0);
+    EXPECT_EQ(readFile(target / path.substr(1) / "__DAXASSET_.json"), "{\"assets\":[]}");
+}
+
 // An administrator's measurement mustn't turn "/dev/null" into a file, nor a link to a memory stick into an archive.
 TEST_F(OneFileZip, LeavesLinksAndPipesInTheArchivesPlace)
 {
