@@ -116,6 +116,9 @@ ZuPtr<ZuStream> ZipMultiStream::reopenForReading(bool reopen, ArchiveOptions*)
 
 bool ZipMultiStream::hasWritten(ZuExtraStat::Info const& file)
 {
+    // On some disks this is the number of every file.
+    if (file.serialNumber == 0)
+        return false;
     std::lock_guard const lock(writtenMutex_);
     return std::ranges::any_of(written_, [&](auto const& segment) {
         return segment.second.serialNumber == file.serialNumber && segment.second.device == file.device;
