@@ -1,5 +1,6 @@
 #include "archive/writer/removable_media_check.h"
 #include "foundation/files/file_system.h"
+#include "helpers/cancelling_listener.h"
 #include "helpers/open_file_limit.h"
 #include "helpers/stream_helpers.h"
 #include "helpers/test_stream.h"
@@ -154,6 +155,22 @@ TEST_F(Disk, WipingTouchesNothingElse)
     WithoutRoot const user;
     EXPECT_THROW(wipe("single"), ZuException);
     EXPECT_TRUE(fs::exists(folder / "single"));
+}
+
+TEST_F(Disk, WipingCanBeCancelledBeforeItBegins)
+{
+    make({"file"});
+    auto const cancelAt = [&](unsigned int report) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        context->addProgressListener(makeObject<CancellingListener>(report));
+        return statusOf(
+            [&] { zuFileWipe(context, nullptr, nullptr, wide(folder / "file").c_str(), ZU_WIPE_ONE_PASS); });
+    };
+    EXPECT_EQ(cancelAt(0), ZuStatus::cancelled);
+    EXPECT_EQ(readFile(folder / "file"), "content of file");
+    // What is left later isn't the file any more.
+    EXPECT_EQ(cancelAt(1), ZuStatus::cancelled);
+    EXPECT_FALSE(fs::exists(folder / "file"));
 }
 
 namespace {

@@ -7,11 +7,38 @@
 #include <Brimcore/archive/items/data_link.h>
 #include <Brimcore/archive/items/item_set.h>
 
+#include <dlfcn.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 #include <functional>
 #include <future>
+
+namespace {
+
+// As folders do that a virtual machine shares.
+bool refusesModes = false;
+
+template <class... Arguments>
+int changeMode(char const* function, Arguments... arguments)
+{
+    if (!refusesModes)
+        return reinterpret_cast<int (*)(Arguments...)>(::dlsym(RTLD_NEXT, function))(arguments...);
+    errno = EPERM;
+    return -1;
+}
+
+} // namespace
+
+extern "C" int chmod(char const* path, mode_t mode) noexcept
+{
+    return changeMode("chmod", path, mode);
+}
+
+extern "C" int fchmod(int file, mode_t mode) noexcept
+{
+    return changeMode("fchmod", file, mode);
+}
 
 namespace {
 
@@ -985,6 +1012,24 @@ TEST_F(EditableArchive, CrossesFileSystemsAndWipesTheOldFile)
         EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
         std::string const left{std::istreambuf_iterator<char>(oldFile), {}};
         EXPECT_EQ(left.find(files["noise"]) == left.npos, wipe != ZU_WIPE_NONE);
+    }
+}
+
+TEST_F(EditableArchive, IsSavedWhereModesCantBeChanged)
+{
+    TemporaryFolder const elsewhere("/dev/shm");
+    auto const end = [](bool* refuses) { *refuses = false; };
+    std::unique_ptr<bool, decltype(end)> const disk(&(refusesModes = true), end);
+    for (std::wstring const& temporary : {wide(folder.path()), wide(elsewhere.path())}) {
+        // The second one replaces what is there.
+        makeArchive({{"old", "old"}});
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        edited->setComment(L"new");
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setTempPath(temporary.c_str());
+        EXPECT_EQ(statusOf([&] { save(edited, context, options); }), 0U);
+        EXPECT_STREQ(open(newContext())->getComment(), L"new");
     }
 }
 

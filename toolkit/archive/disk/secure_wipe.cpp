@@ -4,6 +4,7 @@
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/archive/secure_wipe.h>
+#include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <sys/random.h>
@@ -67,6 +68,22 @@ void overwrite(ProgressReport const& report, ZuStream* stream, Passes const& pas
     }
 }
 
+// isTouched tells, also when it fails, whether the content may have changed.
+void wipeContent(ProgressReport const& report, ZuStream* stream, ZU_FILE_WIPE mode, bool& isTouched)
+{
+    isTouched = false;
+    Passes const passes = passesOf(mode);
+    if (passes.empty())
+        return;
+    unsigned long long const size = stream->seek(0, ZU_SEEK_END);
+    report.during([&] {
+        report.begin(passes.size() * size);
+        isTouched = true;
+        overwrite(report, stream, passes, size);
+        return 0U;
+    });
+}
+
 // All zero when nothing is there.
 struct stat statusOf(std::wstring_view path)
 {
@@ -98,12 +115,21 @@ public:
     {
     }
 
-    // A file that can't be overwritten keeps its name: under another nobody would look for what it still holds.
+    // A file that can't be overwritten, or that somebody wants to keep after all, keeps its name: under another nobody
+    // would look for what it still holds.
     bool wipeRenamed(wchar_t const* path)
     {
         ZuPtr<FileStream> const content = open(path);
         ZuString hidden;
-        return renameToTemp(hidden, path) && wipeFile(hidden, content);
+        if (!renameToTemp(hidden, path))
+            return false;
+        try {
+            return wipeFile(hidden, content);
+        } catch (...) {
+            if (!isTouched_)
+                replaceFile(nativeFromWide(hidden.view()), nativeFromWide(path), {.replace = false});
+            throw;
+        }
     }
 
     bool wipeFolder(wchar_t const* path)
@@ -149,7 +175,7 @@ private:
     bool wipeFile(wchar_t const* path, FileStream* content)
     {
         if (content) {
-            zuFileWipeStream(context_, root_, item_, path, content, mode_);
+            wipeContent({ownContext(context_), root_, item_, ZU_PROGRESS_WIPE_FILE, path}, content, mode_, isTouched_);
             content->close();
         }
         return g_pFileSystem->deleteFile(path);
@@ -187,6 +213,7 @@ private:
     ZuArchiveRootFolder* root_;
     ZuArchiveItem* item_;
     ZU_FILE_WIPE mode_;
+    bool isTouched_ = false;
 };
 
 } // namespace
@@ -196,16 +223,8 @@ bool zuFileWipeStream(ZuArchiveContext* context, ZuArchiveRootFolder* root, ZuAr
 {
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
-    Passes const passes = passesOf(mode);
-    if (passes.empty())
-        return true;
-    unsigned long long const size = stream->seek(0, ZU_SEEK_END);
-    ProgressReport const report{ownContext(context), root, item, ZU_PROGRESS_WIPE_FILE, name};
-    report.during([&] {
-        report.begin(passes.size() * size);
-        overwrite(report, stream, passes, size);
-        return 0U;
-    });
+    bool isTouched = false;
+    wipeContent({ownContext(context), root, item, ZU_PROGRESS_WIPE_FILE, name}, stream, mode, isTouched);
     return true;
 }
 

@@ -5,6 +5,7 @@
 #include "foundation/files/descriptor.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
+#include "foundation/files/written_file.h"
 
 #include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
@@ -147,7 +148,7 @@ FileVersion replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* roo
         TemporaryFile const copy = TemporaryFile::beside(wideFromNative(to.native()).c_str());
         copyArchive(context, root, source, copy.name());
         if (stat)
-            g_pFileSystem->setFileStat(copy.name(), *stat, 1);
+            setWrittenFileStat(copy.name(), *stat, 1);
         FileToWipe copied(source, wipeMode);
         placed = moveIntoPlace(nativeFromWide(copy.name()), to, mayReplace);
         g_pFileSystem->deleteFile(source);

@@ -9,7 +9,6 @@
 #include "archive/writer/hard_link_memory.h"
 #include "archive/writer/replaced_file.h"
 #include "foundation/files/file_stream.h"
-#include "foundation/files/file_system.h"
 #include "foundation/files/written_file.h"
 #include "foundation/text_streams/eol_translation_stream.h"
 
@@ -150,7 +149,7 @@ void CreateArchive::finishFile(FileStream& file, ZuStat const& stat)
                        file.isRegularFile();
     file.close();
     if (isOwn)
-        g_pFileSystem->setFileStat(file.getPath(), stat, 1);
+        setWrittenFileStat(file.getPath(), stat, 1);
     if (replaced_)
         replaced_->replace();
 }

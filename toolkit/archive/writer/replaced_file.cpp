@@ -1,6 +1,7 @@
 #include "archive/writer/replaced_file.h"
 
 #include "foundation/files/file_system.h"
+#include "foundation/files/written_file.h"
 
 #include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
@@ -27,7 +28,7 @@ ReplacedFile::ReplacedFile(wchar_t const* path, struct stat const& status)
     beside_.reset(new TemporaryFile(TemporaryFile::beside(wideFromNative(target_.native()).c_str())));
     ZuStat rights(status);
     rights.setUsageMask(ZuStatField::attributes | ZuStatField::userId | ZuStatField::groupId);
-    g_pFileSystem->setFileStat(beside_->name(), rights, 1);
+    setWrittenFileStat(beside_->name(), rights, 1);
 }
 
 bool ReplacedFile::isSameFile(ZuExtraStat::Info const& file) const

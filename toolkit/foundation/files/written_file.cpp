@@ -4,6 +4,7 @@
 
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <memory>
 #include <sys/stat.h>
@@ -16,4 +17,20 @@ bool removeWrittenFile(wchar_t const* path, ZuExtraStat::Info const& file)
     bool const isThere = real && ::lstat(real.get(), &found) == 0 && S_ISREG(found.st_mode) &&
                          found.st_ino == file.serialNumber && static_cast<long long>(found.st_dev) == file.device;
     return !isThere || g_pFileSystem->deleteFile(wideFromNative(real.get()).c_str());
+}
+
+void setWrittenFileStat(wchar_t const* path, ZuStat const& stat, unsigned int options)
+{
+    constexpr unsigned short rights = ZuStatField::attributes | ZuStatField::userId | ZuStatField::groupId;
+    constexpr unsigned short dates = ZuStatField::accessDate | ZuStatField::modifyDate;
+    for (unsigned short const fields : {rights, dates}) {
+        ZuStat part = stat;
+        part.setUsageMask(stat.getUsageMask() & fields);
+        try {
+            g_pFileSystem->setFileStat(path, part, options);
+        } catch (ZuFileException const& refusal) {
+            if (refusal.getSystemError() != EPERM && refusal.getSystemError() != ENOTSUP)
+                throw;
+        }
+    }
 }

@@ -23,7 +23,7 @@ void ZipMultiStream::applyStat(ZuString const& path, bool isProgram)
     ZuStat stat = stat_;
     if ((flags_ & selfExtracting) && !isProgram && stat.knows(ZuStatField::attributes))
         stat.setAttributes(stat.getAttributes() & ~executable);
-    g_pFileSystem->setFileStat(path, stat, 0);
+    setWrittenFileStat(path, stat, 0);
 }
 
 // While there was one segment, its first bytes said so.
