@@ -237,6 +237,19 @@ TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
         EXPECT_EQ(filesBeside(), (std::vector<std::string>{"new", "test.zip"}));
     }
 
+    // A damaged entry is copied, then deleted: without the copy its data would be gone.
+    {
+        writeFile(archive, noHeader);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        ZuArchiveItem* const item = edited->findItem(L"b", ZuItemFlag::file);
+        ZuStat name(L"moved", ZuStatField::name);
+        ASSERT_TRUE(edited->addLink(context, name, edited->createLocalLink(item), nullptr, adding(), 0));
+        edited->modifyItemFlags(context, item, ZuItemFlag::deleted, 0, false);
+        EXPECT_NE(statusOf([&] { save(edited, context); }), 0u);
+        EXPECT_EQ(readFile(archive), noHeader);
+    }
+
     // Entries that no tree can show.
     std::vector<ZipEntry> doubles{{"x", "1"}, {"x", "2"}};
     for (int i = 1; i < 1000; ++i)

@@ -73,8 +73,11 @@ void DelayArchive::keepSources(ZuArchiveItem* item)
 
 bool DelayArchive::endsTheSave(ZuArchiveItem* item, unsigned int status)
 {
+    // The entry that a new one was copied from may be deleted.
+    auto* const changed = interfaceOf<DelayArchiveItem>(item);
+    bool const isCopy = changed && changed->getDataLink() && isInSource(*changed->getDataLink());
     // Where all is encrypted as one, what is wrong with one item is wrong with the others.
-    return endsTheArchive(status) || mayPass(status) || (replacing_ && isInOldArchive(item)) ||
+    return endsTheArchive(status) || mayPass(status) || (replacing_ && (isCopy || isInOldArchive(item))) ||
            formatOf(archiveType_).encryption == ArchiveEncryption::everything;
 }
 
