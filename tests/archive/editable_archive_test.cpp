@@ -1,6 +1,7 @@
 #include "archive/editable/replace_archive_file.h"
 #include "archive/hostile_zip.h"
 #include "helpers/cancelling_listener.h"
+#include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
 
 #include <Brimcore/archive/filter_listener.h>
@@ -395,6 +396,36 @@ TEST_F(EditableArchive, GoesOnWhenTheDiskCorrectsItsDate)
         EXPECT_EQ(statusOf([&] { save(edited, context, wiping); }), 0U);
     }
     EXPECT_EQ(readAll(newContext()), (Files{{"old", "old"}}));
+}
+
+TEST_F(EditableArchive, IsSavedAgainWhenItCouldNotBeReopened)
+{
+    struct Locksmith : CancellingListener {
+        std::filesystem::path archive;
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            if (kind == ZU_PROGRESS_WIPE_FILE)
+                std::filesystem::permissions(archive, std::filesystem::perms::none);
+            return 0;
+        }
+    };
+    std::filesystem::permissions(folder.path(), std::filesystem::perms::all);
+    WithoutRoot const user;
+    makeArchive({{"file", "old"}});
+    writeFile(folder / "file", "new");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<Locksmith> const locksmith = makeObject<Locksmith>();
+    locksmith->archive = archive;
+    context->addProgressListener(locksmith);
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    addFile(edited, context, "file", adding());
+    ZuPtr<ZuArchiveOptions> const wiping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    wiping->setFileWipe(ZU_WIPE_ONE_PASS);
+    EXPECT_EQ(statusOf([&] { save(edited, context, wiping); }), ZuStatus::accessDenied);
+    std::filesystem::permissions(archive, std::filesystem::perms::owner_all);
+    EXPECT_EQ(statusOf([&] { save(edited, context); }), 0U);
+    EXPECT_EQ(readAll(newContext()), (Files{{"file", "new"}}));
 }
 
 TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
