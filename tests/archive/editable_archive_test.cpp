@@ -1255,6 +1255,27 @@ TEST_F(EditableArchive, ChangesTheDateForOtherProgramsToo)
     }
 }
 
+TEST_F(EditableArchive, KnowsOwnersAndLinksAfterTheirDateChanged)
+{
+    std::filesystem::create_symlink("target", folder / "link");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+    ASSERT_TRUE(addFile(edited, context, "link", adding()));
+    ZuStat stat(nullptr, 0);
+    stat.setUserID(1234);
+    edited->modifyItem(context, edited->findItem(L"link", ZuItemFlag::any), &stat, nullptr, nullptr, nullptr);
+    edited->save(context, wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    ZuStat date(nullptr, 0);
+    date.setModifyDate(ZuDate(2020, 5, 6, 7, 8, 10));
+    edited->modifyItem(context, edited->findItem(L"link", ZuItemFlag::any), &date, nullptr, nullptr, nullptr);
+    save(edited, context);
+    ZuStat found;
+    edited->findItem(L"link", ZuItemFlag::any)->getStat(found, 0, nullptr);
+    EXPECT_EQ(found.getUserID(), 1234U);
+    EXPECT_TRUE(found.getLinkName() == L"target");
+    EXPECT_TRUE(found.getModifyDate() == date.getModifyDate());
+}
+
 TEST_F(EditableArchive, RefusesImpossibleMoves)
 {
     makeArchive({{"a/b/c", "1"}, {"d", "2"}, {"e", "3"}});
