@@ -577,6 +577,24 @@ TEST_F(AddingFiles, ArchiveTakesThePlaceOfAnother)
     EXPECT_EQ(readFile(archive), "old");
 }
 
+// Small archives reach the disk only when they are closed.
+TEST_F(AddingFiles, TwoNewArchivesOfOneNameDontMix)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR, ZU_ARCHIVE_TAR_GZIP}) {
+        auto const create = [&] { return zuCreateArchiveFile(session, context, wide(archive).c_str(), type); };
+        ZuPtr<ZuCreateArchiveFile> const first = create(), second = create();
+        add(context, first, L"first", incompressible(5000), nullptr);
+        add(context, second, L"second", "2", nullptr);
+        first->saveFile(context, 0);
+        std::uintmax_t const size = fs::file_size(archive);
+        second->saveFile(context, 0);
+        EXPECT_LT(fs::file_size(archive), size) << type;
+        EXPECT_EQ(readAll(newContext(), type), (Files{{"second", "2"}})) << type;
+        fs::remove(archive);
+    }
+}
+
 // Everybody writes to it.
 TEST_F(AddingFiles, DeviceKeepsItsRights)
 {
