@@ -444,28 +444,45 @@ TEST_F(AddingFiles, FullDiskLeavesNoArchive)
 }
 
 // The file can be read: an archive without it must not count as finished.
-TEST_F(AddingFiles, LackOfMemoryLeavesNoFileOut)
+TEST_F(AddingFiles, PassingTroubleLeavesNoFileOut)
 {
-    struct Exhausted : ExtractionLog {
+    struct Troubled : ExtractionLog {
+        explicit Troubled(unsigned int status) : status(status) {}
+        unsigned int const status;
         unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
                                    unsigned long long) override
         {
-            return kind == ZU_PROGRESS_ADD_ITEM ? throw ZuException(ZuStatus::outOfMemory) : 0;
+            return kind == ZU_PROGRESS_ADD_ITEM ? throw ZuException(status) : 0;
         }
     };
-    writeFile(source / "file", "content");
-    std::wstring const file = wide(source / "file"), target = wide(archive);
-    ZuPtr<ZuArchiveContext> const context = newContext();
-    context->addProgressListener(makeObject<Exhausted>());
-    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
-    EXPECT_EQ(
-        statusOf([&] { writer->addFile(context, file.c_str(), nullptr, nullptr, storing(), nullptr, wholeTree); }),
-        ZuStatus::outOfMemory);
-    ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
-    ASSERT_TRUE(edited->addFile(context, file.c_str(), nullptr, nullptr, storing(), nullptr, wholeTree));
-    EXPECT_EQ(statusOf([&] { edited->save(context, target.c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE); }),
-              ZuStatus::outOfMemory);
-    EXPECT_FALSE(fs::exists(archive));
+    fs::path const file = source / "file";
+    for (unsigned int const trouble : {ZuStatus::outOfMemory, ZuStatus::writingFailed}) {
+        writeFile(file, "new");
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        context->addProgressListener(makeObject<Troubled>(trouble));
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context);
+        EXPECT_EQ(statusOf([&] {
+                      writer->addFile(context, wide(file).c_str(), nullptr, nullptr, storing(), nullptr, wholeTree);
+                  }),
+                  trouble);
+        EXPECT_FALSE(fs::exists(archive));
+
+        // Neither the old data nor nothing may take the place of the new ones, and the next save does what was asked.
+        write(nullptr, {{"file", "old"}}, nullptr);
+        ZuPtr<ZuDelayArchive> const edited =
+            zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
+        ZuPtr<ZuItemOptions> const moving = storing();
+        moving->setOverwrite(ZU_OVERWRITE_ALWAYS);
+        moving->setSaveActions(ZuSaveAction::removeSource);
+        ASSERT_TRUE(edited->addFile(context, wide(file).c_str(), nullptr, L"file", moving, nullptr, 0));
+        auto const save = [&] { edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE); };
+        EXPECT_EQ(statusOf(save), trouble);
+        context->removeProgressListeners();
+        EXPECT_EQ(statusOf(save), 0U);
+        EXPECT_EQ(readAll(newContext()), (Files{{"file", "new"}}));
+        EXPECT_FALSE(fs::exists(file));
+        fs::remove(archive);
+    }
 }
 
 TEST_F(AddingFiles, GivenUpArchiveLeavesWhatStoodInFrontOfIt)
@@ -558,6 +575,24 @@ TEST_F(AddingFiles, ArchiveTakesThePlaceOfAnother)
     WithoutRoot const user;
     EXPECT_EQ(statusOf([&] { newArchive(newContext()); }), ZuStatus::accessDenied);
     EXPECT_EQ(readFile(archive), "old");
+}
+
+// Small archives reach the disk only when they are closed.
+TEST_F(AddingFiles, TwoNewArchivesOfOneNameDontMix)
+{
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR, ZU_ARCHIVE_TAR_GZIP}) {
+        auto const create = [&] { return zuCreateArchiveFile(session, context, wide(archive).c_str(), type); };
+        ZuPtr<ZuCreateArchiveFile> const first = create(), second = create();
+        add(context, first, L"first", incompressible(5000), nullptr);
+        add(context, second, L"second", "2", nullptr);
+        first->saveFile(context, 0);
+        std::uintmax_t const size = fs::file_size(archive);
+        second->saveFile(context, 0);
+        EXPECT_LT(fs::file_size(archive), size) << type;
+        EXPECT_EQ(readAll(newContext(), type), (Files{{"second", "2"}})) << type;
+        fs::remove(archive);
+    }
 }
 
 // Everybody writes to it.

@@ -133,7 +133,8 @@ TEST_F(ChangingFiles, StayWhenSomebodyWritesToThemMeanwhileThreaded)
                 EXPECT_EQ(found["other"], "other") << what;
                 // Where the archive can't be gone back in, a large file that was cut leaves its place filled up.
                 bool const leavesGap = !grows && size > 10 && outerArchiveType(kind.type) != 0;
-                EXPECT_TRUE(leavesGap || found["log"].empty() || found["log"].starts_with(before)) << what;
+                // Another thread may begin with the other file, and find this one shorter.
+                EXPECT_TRUE(leavesGap || before.starts_with(found["log"]) || found["log"].starts_with(before)) << what;
                 EXPECT_TRUE(!grows || found["log"].starts_with(before)) << what;
             }
         }

@@ -1,6 +1,7 @@
 #include "archive/editable/replace_archive_file.h"
 #include "archive/hostile_zip.h"
 #include "helpers/cancelling_listener.h"
+#include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
 
 #include <Brimcore/archive/filter_listener.h>
@@ -264,6 +265,19 @@ TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
         EXPECT_EQ(filesBeside(), (std::vector<std::string>{"new", "test.zip"}));
     }
 
+    // A damaged entry is copied, then deleted: without the copy its data would be gone.
+    {
+        writeFile(archive, noHeader);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        ZuArchiveItem* const item = edited->findItem(L"b", ZuItemFlag::file);
+        ZuStat name(L"moved", ZuStatField::name);
+        ASSERT_TRUE(edited->addLink(context, name, edited->createLocalLink(item), nullptr, adding(), 0));
+        edited->modifyItemFlags(context, item, ZuItemFlag::deleted, 0, false);
+        EXPECT_NE(statusOf([&] { save(edited, context); }), 0u);
+        EXPECT_EQ(readFile(archive), noHeader);
+    }
+
     // Entries that no tree can show.
     std::vector<ZipEntry> doubles{{"x", "1"}, {"x", "2"}};
     for (int i = 1; i < 1000; ++i)
@@ -409,6 +423,36 @@ TEST_F(EditableArchive, GoesOnWhenTheDiskCorrectsItsDate)
         EXPECT_EQ(statusOf([&] { save(edited, context, wiping); }), 0U);
     }
     EXPECT_EQ(readAll(newContext()), (Files{{"old", "old"}}));
+}
+
+TEST_F(EditableArchive, IsSavedAgainWhenItCouldNotBeReopened)
+{
+    struct Locksmith : CancellingListener {
+        std::filesystem::path archive;
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            if (kind == ZU_PROGRESS_WIPE_FILE)
+                std::filesystem::permissions(archive, std::filesystem::perms::none);
+            return 0;
+        }
+    };
+    std::filesystem::permissions(folder.path(), std::filesystem::perms::all);
+    WithoutRoot const user;
+    makeArchive({{"file", "old"}});
+    writeFile(folder / "file", "new");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<Locksmith> const locksmith = makeObject<Locksmith>();
+    locksmith->archive = archive;
+    context->addProgressListener(locksmith);
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    addFile(edited, context, "file", adding());
+    ZuPtr<ZuArchiveOptions> const wiping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    wiping->setFileWipe(ZU_WIPE_ONE_PASS);
+    EXPECT_EQ(statusOf([&] { save(edited, context, wiping); }), ZuStatus::accessDenied);
+    std::filesystem::permissions(archive, std::filesystem::perms::owner_all);
+    EXPECT_EQ(statusOf([&] { save(edited, context); }), 0U);
+    EXPECT_EQ(readAll(newContext()), (Files{{"file", "new"}}));
 }
 
 TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
@@ -1254,6 +1298,27 @@ TEST_F(EditableArchive, ChangesTheDateForOtherProgramsToo)
         EXPECT_TRUE(item->getDate(ZU_DATE_MODIFY) == stat.getModifyDate()) << command;
         std::filesystem::remove(archive);
     }
+}
+
+TEST_F(EditableArchive, KnowsOwnersAndLinksAfterTheirDateChanged)
+{
+    std::filesystem::create_symlink("target", folder / "link");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+    ASSERT_TRUE(addFile(edited, context, "link", adding()));
+    ZuStat stat(nullptr, 0);
+    stat.setUserID(1234);
+    edited->modifyItem(context, edited->findItem(L"link", ZuItemFlag::any), &stat, nullptr, nullptr, nullptr);
+    edited->save(context, wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    ZuStat date(nullptr, 0);
+    date.setModifyDate(ZuDate(2020, 5, 6, 7, 8, 10));
+    edited->modifyItem(context, edited->findItem(L"link", ZuItemFlag::any), &date, nullptr, nullptr, nullptr);
+    save(edited, context);
+    ZuStat found;
+    edited->findItem(L"link", ZuItemFlag::any)->getStat(found, 0, nullptr);
+    EXPECT_EQ(found.getUserID(), 1234U);
+    EXPECT_TRUE(found.getLinkName() == L"target");
+    EXPECT_TRUE(found.getModifyDate() == date.getModifyDate());
 }
 
 TEST_F(EditableArchive, RefusesImpossibleMoves)

@@ -1,5 +1,6 @@
 #include "archive/extract_archive.h"
 #include "formats/tar/tar_fixture.h"
+#include "helpers/full_disk.h"
 
 namespace {
 
@@ -92,6 +93,21 @@ TEST_F(PackedTar, GivesOneFileOutOfMany)
             EXPECT_TRUE(readFile(target / file) == readFile(folder / "many" / file)) << file;
         }
     }
+}
+
+// One file out of many comes from a temporary copy.
+TEST_F(PackedTar, GivesAFileOnceThereIsRoomForACopy)
+{
+    run("mkdir many && seq 10 | split -l 1 -a 1 - many/ && tar czf many.tgz many");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader = open(context, (folder / "many.tgz").native());
+    ZuArchiveItem* const item = reader->findItem(L"many/c", ZuItemFlag::file);
+    ZuPtr<ZuStream> const out = zuCreateMemoryStream(nullptr, 10);
+    {
+        FullDisk const limit(100);
+        EXPECT_EQ(statusOf([&] { reader->extractToStream(context, item, out, 0); }), ZuStatus::fileTooLarge);
+    }
+    EXPECT_EQ(reader->extractToStream(context, item, out, 0), 2U);
 }
 
 // Only the wrapper knows, and only behind the data.

@@ -81,6 +81,7 @@ TEST_F(StoredCopies, AreNotMadeOfDamagedOrLockedData)
         EXPECT_EQ(statusOf([&] { copy("text.gz", "copy", type); }), ZuStatus::wrongCheckValue) << type;
     for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_GZIP, ZU_ARCHIVE_BZIP2}) {
         EXPECT_NE(statusOf([&] { copy("aes.zip", "copy", type, keepsData, "wrong"); }), 0U) << type;
-        EXPECT_EQ(std::filesystem::file_size(folder / "copy"), 0U);
+        // One byte says that the file is in use.
+        EXPECT_EQ(std::filesystem::file_size(folder / "copy"), 1U);
     }
 }

@@ -392,10 +392,10 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t
     FileVersion const written =
         replaceArchiveFile(context, this, path, temporary, &stat, options.getFileWipe(), mayReplace);
     unfinished.finish();
-    ZuPtr<ZuExtractArchive> const reader = archive ? reopened(archive, path, type, written, options) : archive;
+    // Even if it can't be opened now, the next save has to know it.
     std::optional<FileVersion> const now = FileVersion::ofPath(path);
     archiveFile_ = now && now->isMovedFrom(written) ? *now : written;
-    return reader;
+    return archive ? reopened(archive, path, type, written, options) : archive;
 }
 
 // The reader that came with the new archive, on the file under its final name. Null when somebody has saved the archive

@@ -73,10 +73,12 @@ void DelayArchive::keepSources(ZuArchiveItem* item)
 
 bool DelayArchive::endsTheSave(ZuArchiveItem* item, unsigned int status)
 {
-    // A disk or memory that fails for a moment must not leave items out of an archive that counts as saved. Where all
-    // is encrypted as one, what is wrong with one item is wrong with the others.
-    return endsTheArchive(status) || status == ZuStatus::writingFailed || status == ZuStatus::outOfMemory ||
-           (replacing_ && isInOldArchive(item)) || formatOf(archiveType_).encryption == ArchiveEncryption::everything;
+    // The entry that a new one was copied from may be deleted.
+    auto* const changed = interfaceOf<DelayArchiveItem>(item);
+    bool const isCopy = changed && changed->getDataLink() && isInSource(*changed->getDataLink());
+    // Where all is encrypted as one, what is wrong with one item is wrong with the others.
+    return endsTheArchive(status) || mayPass(status) || (replacing_ && (isCopy || isInOldArchive(item))) ||
+           formatOf(archiveType_).encryption == ArchiveEncryption::everything;
 }
 
 bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size,
@@ -285,13 +287,12 @@ unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveIt
     unsigned int const result = toFile ? toFile->processLinkEx(context, writer, record, folder, &options,
                                                                item->getFlags() & ZuItemFlag::present, out)
                                        : link->processLink(context, writer, record, folder, &options, out);
+    if (mayPass(result))
+        return result;
     if (result != 0) {
         item->setFlags(0, sourceFlags);
         if (reportSource(context, item, link, result) == ZuStatus::cancelled)
             return ZuStatus::cancelled;
-        // The source is good, and the next save may have more of it.
-        if (result == ZuStatus::outOfMemory)
-            return result;
         return saveOriginal(context, item, writer, folder, name, result, out);
     }
     if (!*out) {

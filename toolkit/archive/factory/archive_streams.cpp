@@ -21,6 +21,14 @@ ZuPtr<ZuStream> openSegments(SegmentRequest const& request)
     return open ? open(request) : nullptr;
 }
 
+// A small archive is written when it is closed. As long as its file is empty, it looks free to somebody else who makes
+// one there, and both would write into it.
+void showItsUse(FileStream& file)
+{
+    file.setSize(1);
+    file.seek(0, ZU_SEEK_BEGIN, 0);
+}
+
 } // namespace
 
 ZuPtr<CreateArchive> newCreateArchive(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
@@ -86,9 +94,11 @@ ArchiveOutput newOutput(ZuArchiveContext* context, wchar_t const* path, ZU_ARCHI
     if (isSpecial)
         stat = nullptr;
     std::shared_ptr<ReplacedFile> const replaced = isThere ? ReplacedFile::at(path, target) : nullptr;
-    return {FileStream::create(replaced ? replaced->writtenPath() : path, access, 0, ZuFileDisposition::createAlways,
-                               nullptr, stat, 0),
-            replaced, isSpecial};
+    ZuPtr<FileStream> const file = FileStream::create(replaced ? replaced->writtenPath() : path, access, 0,
+                                                      ZuFileDisposition::createAlways, nullptr, stat, 0);
+    if (!replaced && !isSpecial)
+        showItsUse(*file);
+    return {file, replaced, isSpecial};
 }
 
 bool hasOwnReader(ZU_ARCHIVE_TYPE type)

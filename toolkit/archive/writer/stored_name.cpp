@@ -97,3 +97,8 @@ bool endsTheArchive(unsigned int status)
         ZuStatus::fileTooLarge, ZuStatus::timedOut,   abandoned};
     return std::ranges::find(fatal, status) != std::end(fatal);
 }
+
+bool mayPass(unsigned int status)
+{
+    return status == ZuStatus::outOfMemory || status == ZuStatus::writingFailed;
+}

@@ -19,3 +19,6 @@ unsigned int storedAttributes(ZuStat const& stat, ZuItemOptions* options);
 
 // A failure after which adding further files makes no sense: cancelled, disk full, archive given up.
 bool endsTheArchive(unsigned int status);
+// A failure for which the item isn't to blame: without it the archive must not count as saved, and the next attempt may
+// find more memory or a better disk.
+bool mayPass(unsigned int status);

@@ -311,6 +311,8 @@ ZuPtr<ZuStream> TarExtractArchive::temporaryCopy(ZuArchiveContext* context, ZuSt
     ZuPtr<ZuStream> const copy = FileStream::createTemp(archiveOptions_->getTempPath(), nullptr, ZuFileFlag::temporary);
     archive->seek(0, ZU_SEEK_BEGIN);
     archive->copyTo(copy, soundEnd_ != 0 ? soundEnd_ : zuCopyAll, nullptr, nullptr);
+    // A copy that finds no room isn't kept: there may be some the next time.
+    copy->flush();
     if (own)
         own->setArchiveObject(this, temporaryCopyName, copy);
     else

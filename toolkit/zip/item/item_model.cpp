@@ -150,8 +150,9 @@ void ZipArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder*
         stat.setModifyDate(modifyDate_);
         return;
     }
-    if (!getExtraNTFS(wanted, stat))
-        getExtraUnix(wanted, stat);
+    constexpr unsigned int dates = ZuStatField::accessDate | ZuStatField::modifyDate | ZuStatField::createDate;
+    // Only the Unix field tells the owner, and where a link leads.
+    getExtraUnix(getExtraNTFS(wanted, stat) ? wanted & ~dates : wanted, stat);
     if ((wanted & ZuStatField::modifyDate) && !stat.knows(ZuStatField::modifyDate))
         stat.setModifyDate(modifyDate_);
     if (!(mode & ZuStatMode::localTime) || !stat.knows(ZuStatField::modifyDate))
