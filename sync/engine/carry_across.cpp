@@ -148,9 +148,13 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
 {
     if (origin.version().kind == ItemKind::folder)
         touch(to, target, origin.time());
-    from.states[source] = origin.stateEntry();
+    StateEntry& original = from.states[source] = origin.stateEntry();
     to.setState(target, origin, *copyHandler);
     StateEntry& copy = to.states[target];
+    // A large file would be encrypted once more if it got another name before the next scan could ask the container.
+    StateEntry& plain = from.isEncrypted ? copy : original;
+    if (origin.version().kind == ItemKind::file && !copy.hash.empty() && !plain.hash.empty() && !plain.checkSum)
+        plain.checkSum = from.isEncrypted ? origin.checkSum() : copyHandler->checkSumOf(target);
     if (!copy.hash.empty() || !origin.isSavedSince())
         return;
     // Both have changed since. A plain file can have got its old text back, and the container holds the one between.

@@ -180,6 +180,21 @@ TEST_F(Renames, PairLargeFilesByTheirTimeToo)
     EXPECT_EQ(container("c"), start + "new");
 }
 
+// Before a scan could ask the container for the check sum of all that the hash leaves out.
+TEST_F(Renames, MoveLargeFilesThatWereJustCopied)
+{
+    std::string const text(Md5Helper::MaxHashReadSize() + 1, 'x');
+    savePlain("a", text + "of the user");
+    saveContainer("b", text + "of another device");
+    cycle();
+    expectNoCopy();
+    fs::rename(inside / "a", inside / "c");
+    fs::rename(outside / "b.daxel", outside / "d.daxel");
+    cycle();
+    cycle();
+    EXPECT_EQ(plainTree(), encryptedTree());
+}
+
 TEST_F(Renames, AreRecognisedAfterARunThatWasCutShort)
 {
     savePlain("docs/a", "text");
