@@ -1,3 +1,4 @@
+#include "engine/content_hashes.h"
 #include "engine/copy_origin.h"
 #include "engine/engine_log.h"
 #include "engine/folder_deletion.h"
@@ -157,6 +158,14 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
         plain.checkSum = from.isEncrypted ? origin.checkSum() : copyHandler->checkSumOf(target);
     if (!copy.hash.empty() || !origin.isSavedSince())
         return;
+    // A file that has grown meanwhile holds all of its copy. Taken for news from elsewhere, that would bring back each
+    // download under its unfinished name.
+    if (!from.isEncrypted) {
+        std::wstring hash = to.generateFileHash(target);
+        auto const text = copyHandler->checkSumOf(target);
+        if (text && beginsWithText(nativeFromWide(source), *text, origin.version().size))
+            copy.hash = std::move(hash);
+    }
     // Both have changed since. A plain file can have got its old text back, and the container holds the one between.
     // And nobody knows which container's text the user has saved over.
     if (from.isEncrypted)

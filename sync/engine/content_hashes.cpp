@@ -113,6 +113,32 @@ std::optional<std::uint32_t> checkSumOfFile(std::string const& path)
     return ~running;
 }
 
+bool beginsWithText(std::string const& path, std::uint32_t checkSum, std::uintmax_t leastSize)
+{
+    constexpr std::size_t blockSize = 1 << 20;
+    PlainFile const file(path, O_RDONLY);
+    auto const block = std::make_unique_for_overwrite<std::uint8_t[]>(blockSize);
+    std::uint32_t running = ~std::uint32_t{0};
+    std::uintmax_t done = 0;
+    auto const isFound = [&] { return done >= leastSize && ~running == checkSum; };
+    for (std::size_t size = blockSize; size == blockSize;) {
+        std::optional<std::size_t> const read =
+            file.isOpen() ? file.read(reinterpret_cast<char*>(block.get()), blockSize) : std::nullopt;
+        if (!read)
+            return false;
+        size = *read;
+        for (std::size_t at = 0; at < size && !isFound();) {
+            std::uintmax_t const step = done < leastSize ? std::min<std::uintmax_t>(leastSize - done, size - at) : 1;
+            running = zucrc32(&block[at], static_cast<std::uint32_t>(step), running);
+            at += step;
+            done += step;
+        }
+        if (isFound())
+            return true;
+    }
+    return false;
+}
+
 std::wstring Tree::generateFileHash(std::wstring const& path) const
 {
     return generateFileHash(path, ItemVersion::at(path));
