@@ -102,7 +102,8 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
         ItemVersion const other = ItemVersion::at(counterpart);
         // After steps that nobody has noted, the container may be a copy of what the user has replaced since, even by
         // an older file. Then dates don't tell which of two texts is the newer one.
-        if (isMarked && !isFolder && other.kind == ItemKind::file) {
+        if (isMarked && !isFolder && other.kind == ItemKind::file && !source.records(path, false) &&
+            !dest.records(counterpart, false)) {
             source.states[path] = {};
             dest.states[counterpart] = StateEntry::uncertain();
         }
@@ -115,6 +116,22 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
             continue;
         source.states[path] = original.stateEntry();
         dest.setState(counterpart, original, *pair.copyHandler);
+    }
+}
+
+void compareFolders(PairParts& pair)
+{
+    Tree const& source = pair.source;
+    std::deque<std::wstring> folders{source.folder};
+    for (; !folders.empty(); folders.pop_front()) {
+        try {
+            recordWhatIsAlike(pair, folders);
+        } catch (boost::filesystem::filesystem_error const& error) {
+            // One folder that can't be read is compared once it can; without the root there is nothing to go by.
+            if (folders.front() == source.folder)
+                throw;
+            SYNCPAIR_DEBUG("stateMissingIndex() %s", error.what());
+        }
     }
 }
 
@@ -186,6 +203,7 @@ void loadStateFromDisk(PairParts& pair)
     recordNotedCopies(pair);
     if (StepJournal::isMarked(pair.gapMark())) {
         forgetWhatMayBeBack(pair);
+        compareFolders(pair);
         pair.dirty = true;
     }
     forgetWhatOneListKnows(pair);
@@ -199,17 +217,7 @@ void stateMissingIndex(PairParts& pair)
         tree->missed = {};
     }
     pair.lookForInnerDisks();
-    std::deque<std::wstring> folders{source.folder};
-    for (; !folders.empty(); folders.pop_front()) {
-        try {
-            recordWhatIsAlike(pair, folders);
-        } catch (boost::filesystem::filesystem_error const& error) {
-            // One folder that can't be read is compared once it can; without the root there is nothing to go by.
-            if (folders.front() == source.folder)
-                throw;
-            SYNCPAIR_DEBUG("stateMissingIndex() %s", error.what());
-        }
-    }
+    compareFolders(pair);
     recordNotedCopies(pair);
     if (!source.states.empty())
         writeStateListsIfPossible(pair);

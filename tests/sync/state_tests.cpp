@@ -450,6 +450,25 @@ TEST_F(State, ThatCouldNeverBeWrittenCostsNoText)
     EXPECT_EQ(encryptedTree().size(), 2u);
 }
 
+// The user has unpacked an older file over the new one, and its text lies nowhere else.
+TEST_F(State, ThatCouldNotBeWrittenForAWhileCostsNoText)
+{
+    savePlain("known", "text");
+    cycle();
+    fs::rename(state, top / "elsewhere");
+    savePlain("a", "new text");
+    EXPECT_ANY_THROW(cycle());
+    fs::rename(top / "elsewhere", state);
+    savePlain("a", "old text");
+    setTime(inside / "a", now - 1000);
+
+    start();
+    for (int i = 0; i < 3; ++i)
+        cycle();
+    EXPECT_EQ(plain("a"), "old text");
+    EXPECT_EQ(container("a"), "new text");
+}
+
 // Between the two runs another one could write nowhere, and has deleted a file on both sides.
 TEST_F(State, OfTheLastRunButOneDeletesNothingThatIsBack)
 {
