@@ -212,3 +212,22 @@ TEST_F(PackedTar, GivesNoWrongFileOutOfADamagedBlock)
             EXPECT_TRUE(readFile(file) == readFile(folder / "all" / file.path().filename())) << place << file;
     }
 }
+
+TEST_F(PackedTar, GivesAllInFrontOfADamagedLastBlock)
+{
+    run("mkdir all && cd all && for i in $(seq 10 20); do head -c 30000 /dev/urandom > $i; done && "
+        "tar cf ../a.tar --sort=name * && cd .. && split -b 250000 a.tar part. && bzip2 part.* && "
+        "cat part.*.bz2 > a.tar.bz2");
+    std::string damaged = readFile(folder / "a.tar.bz2");
+    std::string const blockStart = "1AY&SY";
+    damaged.at(damaged.rfind(blockStart) + blockStart.size()) ^= 1;
+    writeFile(folder / "a.tar.bz2", damaged);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuExtractArchiveFile> const reader = open(context, (folder / "a.tar.bz2").native());
+    EXPECT_EQ(statusOf([&] { extractAll(context, reader, folder / "target"); }), ZuStatus::damagedData);
+    EXPECT_EQ(reader->extractFile(context, reader->findItem(L"17", ZuItemFlag::file), wide(folder / "one").c_str(),
+                                  nullptr, nullptr, nullptr, 0),
+              1U);
+    EXPECT_TRUE(readFile(folder / "one/17") == readFile(folder / "all/17"));
+    run("rm all/18 all/19 all/20 && diff -r all target");
+}

@@ -5,6 +5,7 @@
 #include <Brimcore/codecs/compress_stream.h>
 
 #include <exception>
+#include <optional>
 
 class CompressStream : public ZuCounted<ZuCompressStream> {
 public:
@@ -42,8 +43,8 @@ public:
     // For streams whose codec has no status of its own for this: it wanted more than the inner stream had.
     bool isCutShort() const { return inputDone_ && !isOver_; }
 
-    // How many bytes in front of a damage can't be part of it, as far as checksums on the way tell.
-    virtual unsigned long long getCheckedBytes() { return normalBytes_; }
+    // How many bytes from the start have passed checksums on the way. Nothing where the codec has none before its end.
+    virtual std::optional<unsigned long long> getCheckedBytes() { return std::nullopt; }
 
     void reset(ZuStream* stream, unsigned short level, unsigned short options) override;
     bool isCompressing() override { return compressing_; }

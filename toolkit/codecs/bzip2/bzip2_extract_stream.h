@@ -13,7 +13,7 @@ public:
 
     ZU_COMPRESS_METHOD getCompressMethodID() override { return ZU_METHOD_BZIP2; }
     // Of a damaged block, any byte may be wrong.
-    unsigned long long getCheckedBytes() override { return isOver_ ? normalBytes_ : checkedBytes_; }
+    std::optional<unsigned long long> getCheckedBytes() override { return isOver_ ? normalBytes_ : checkedBytes_; }
 
 private:
     ~BZip2ExtractStream() override { letGo(); }

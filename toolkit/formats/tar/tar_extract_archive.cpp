@@ -115,7 +115,7 @@ bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
             soundEnd_ = 0;
         auto* const codec = interfaceOf<CompressStream>(static_cast<ZuStream*>(archiveStream_));
         if (codec && loading.status == ZuStatus::damagedData)
-            soundEnd_ = std::min(soundEnd_, codec->getCheckedBytes());
+            soundEnd_ = codec->getCheckedBytes().value_or(soundEnd_);
     } catch (...) {
         end(ZuStatus::foreignException);
         throw;

@@ -53,8 +53,8 @@ private:
     unsigned long long fileCount_ = 0;
     // Up to here a codec that failed while the archive was loaded had the data right. Where the archive is cut, that is
     // all that came. Where data are damaged, it is what stands in front of the last good header: their damage would
-    // have spoilt that. But mostly a codec tells only at its end that something was wrong, and any file may be; and in
-    // a damaged block of BZip2 a few bytes may be wrong anywhere.
+    // have spoilt that. But mostly a codec tells only at its end that something was wrong, and any file may be. BZip2
+    // tells it block by block: all is right in front of the damaged one, and any byte of that may be wrong.
     unsigned long long soundEnd_ = 0;
     bool mayCopy_ = true;
     // Used without a context, which else keeps it.
