@@ -252,7 +252,7 @@ __attribute__((visibility("default"))) void* RAROpenArchiveEx(RAROpenArchiveData
     request->OpenResult = archive->load(request->ArcName);
     bool const isLaterVolume = !archive->entries.empty() && archive->entries.front().kind == "from";
     request->Flags = (archive->headerPassword.empty() ? 0U : Rar::encryptedHeaders) |
-                     (archive->isSolid ? Rar::solid : 0U) | (isLaterVolume ? Rar::volume | Rar::numberedParts : 0U);
+                     (archive->isSolid ? Rar::solid : 0U) | (isLaterVolume ? +Rar::volume : 0U);
     archive->lists = request->OpenMode == Rar::list;
     if (request->OpenResult != Rar::success) {
         delete archive;

@@ -180,8 +180,7 @@ void RarExtractArchive::openArchive(Rar::OpenMode mode, std::span<char> comment)
         fail(request.OpenResult, archivePath_);
     areHeadersEncrypted_ = request.Flags & Rar::encryptedHeaders;
     isSolid_ = request.Flags & Rar::solid;
-    constexpr unsigned int laterVolume = Rar::volume | Rar::numberedParts;
-    isLaterVolume_ = (request.Flags & (laterVolume | Rar::firstVolume)) == laterVolume;
+    isLaterVolume_ = (request.Flags & (Rar::volume | Rar::firstVolume)) == Rar::volume;
     hasPassword_ = false;
     operation_->openVolume.clear();
     library_.setCallback(handle_.get(), MyRarCallback, operation_->id);

@@ -62,14 +62,7 @@ namespace Rar {
 enum OpenMode : unsigned int { list = 0, extract = 1 };
 enum Operation : int { skipFile = 0, extractFile = 2 };
 
-enum ArchiveFlag : unsigned int {
-    volume = 0x01,
-    solid = 0x08,
-    // Volumes are called archive.part1.rar and so on. Archives from before that don't tell the first one.
-    numberedParts = 0x10,
-    encryptedHeaders = 0x80,
-    firstVolume = 0x100
-};
+enum ArchiveFlag : unsigned int { volume = 0x01, solid = 0x08, encryptedHeaders = 0x80, firstVolume = 0x100 };
 enum HeaderFlag : unsigned int { continuation = 0x01, continued = 0x02, encrypted = 0x04 };
 // Of the format, as the entries tell it.
 inline constexpr unsigned int version5 = 50;
