@@ -81,9 +81,16 @@ TEST_F(Volumes, OfArjArchivesThatAreMissingFailTheirEntries)
 // Each part of a file has a checksum, which is right wherever the part stands.
 TEST_F(Volumes, OfArjArchivesMustFollowEachOther)
 {
-    run("arj a -y -m0 -v30000 set.arj first second third && mv set.a02 x && mv set.a03 set.a02 && mv x set.a03");
-    EXPECT_TRUE(extract("set.arj") == Files({{"first", files.at("first")}, {"second", files.at("second")}}));
+    run("arj a -y -m0 -v30000 set.arj first third second && mv set.a02 x && mv set.a03 set.a02 && mv x set.a03");
+    Files sound = files;
+    sound.erase("third");
+    EXPECT_TRUE(extract("set.arj") == sound);
     EXPECT_EQ(log->failures["third"], ZuStatus::missingSegment);
+    // One that begins with a file of its own.
+    run("arj a -y -m0 other.arj second && mv other.arj set.a02 && rm set.a03");
+    EXPECT_TRUE(extract("set.arj") == sound);
+    EXPECT_EQ(log->failures["third"], ZuStatus::missingSegment);
+    EXPECT_EQ(interfaceOf<ExtractArchive>(&*open("set.arj"))->getLoadStatus(), ZuStatus::missingSegment);
 }
 
 TEST_F(Volumes, OfLhaArchivesOpenAsOne)

@@ -55,13 +55,20 @@ void ArjExtractArchive::joinParts(ArjArchiveItem& item)
     while (headers_.getHeader().flags & ArjHeader::continued) {
         ArjHeader const before = headers_.getHeader();
         openNextVolume();
+        unsigned long long const start = archiveStream_->tell();
         ZuPtr<ArjArchiveItem> const continuation = ArjArchiveItem::create();
         if (!continuation->readHeader(archiveStream_, &headers_))
             throw ZuException(EntryChainStatus::damagedHeader);
-        // The volume of another archive, say, or one that got the name of the next.
-        if (!headers_.getHeader().goesOnWith(before))
-            throw ZuException(ZuStatus::missingSegment);
-        item.join(*continuation);
+        if (headers_.getHeader().goesOnWith(before)) {
+            item.join(*continuation);
+            continue;
+        }
+        // The volume of an older set, say, or one that got the name of the next: only the files cut by it are lost.
+        loadStatus_ = ZuStatus::missingSegment;
+        if (!(headers_.getHeader().flags & ArjHeader::continuation)) {
+            archiveStream_->seek(start, ZU_SEEK_BEGIN);
+            return;
+        }
     }
 }
 
