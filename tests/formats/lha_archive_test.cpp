@@ -79,7 +79,9 @@ TEST_F(LhaFiles, GiveNoFileAnotherNameOrSize)
         std::string const whole = readFile(folder / "whole.lzh");
         std::size_t const second = whole.find("-lh", 30) - 2;
         constexpr std::size_t sizeAt = 11;
-        for (std::size_t const changed : {second, second + sizeAt, whole.find("noise"), whole.find("sub")}) {
+        // In level 1 no size depends on the folder.
+        std::size_t const name = whole.find("noise"), path = level == '1' ? name : whole.find("sub");
+        for (std::size_t const changed : {second, second + sizeAt, name, path}) {
             std::string damaged = whole;
             damaged[changed] = 0;
             writeFile(folder / "damaged.lzh", damaged);
@@ -88,6 +90,17 @@ TEST_F(LhaFiles, GiveNoFileAnotherNameOrSize)
             EXPECT_EQ(interfaceOf<ExtractArchive>(&*reader)->getLoadStatus(), 1251U) << level << changed;
         }
     }
+}
+
+// In level 1 the folder stands outside the sum over sizes and name, and has a checksum of its own.
+TEST_F(LhaFiles, TellOfAFolderThatMayBeWrong)
+{
+    run("jlha c1o5 archive.lzh text.txt sub/noise sub/empty");
+    std::string damaged = readFile(folder / "archive.lzh");
+    damaged[damaged.find("sub")] = 'r';
+    writeFile(folder / "archive.lzh", damaged);
+    EXPECT_EQ(difference(extract("archive.lzh"), {{"text.txt", text}, {"rub/noise", noise}, {"sub/empty", ""}}), "");
+    EXPECT_EQ(interfaceOf<ExtractArchive>(&*open("archive.lzh"))->getLoadStatus(), 1251U);
 }
 
 TEST(LHarc, RefusesTablesAndDataThatCantBe)

@@ -116,9 +116,11 @@ void LhaArchiveItem::readLevel1(LhaHeaderParts& parts, Names& names)
 {
     readOldFields(parts, names);
     unsigned long long const extendedSize = readExtendedHeaders(parts, names);
-    if (extendedSize > compressSize_ || !parts.isSumRight() || !parts.isCheckSumRight())
+    if (extendedSize > compressSize_ || !parts.isSumRight())
         refuseHeader();
     compressSize_ -= extendedSize;
+    // The sum has vouched for the sizes: nothing behind has to be given up.
+    isDoubtful_ = !parts.isCheckSumRight();
 }
 
 // In level 2 even the name is in an extended header, and the size at the start covers them all.

@@ -19,6 +19,9 @@ public:
     // Leaves the stream at the entry's data. False at the end of the archive.
     bool readHeader(ZuStream* stream);
 
+    // A wrong bit in what says the name, the folder or the date. The data can be had all the same.
+    bool isDoubtful() const { return isDoubtful_; }
+
     // As in the archive, such as "-lh5-".
     char const* getMethod() const { return method_.data(); }
     // The CRC-16 of the data.
@@ -54,6 +57,7 @@ private:
     ZuDate accessDate_;
     unsigned short groupId_ = 0;
     unsigned short userId_ = 0;
+    bool isDoubtful_ = false;
 
     static constexpr auto unknownMethod = static_cast<ZU_COMPRESS_METHOD>(255);
 };

@@ -35,6 +35,8 @@ ZuPtr<BaseArchiveItem> LhaExtractArchive::readEntry()
             return nullptr;
         dataEnd = goToNextVolume(dataEnd);
     }
+    if (item->isDoubtful())
+        loadStatus_ = EntryChainStatus::damagedHeader;
     skipData(archiveStream_, item->getCompressSize());
     return item;
 }
