@@ -265,13 +265,13 @@ TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
         EXPECT_EQ(filesBeside(), (std::vector<std::string>{"new", "test.zip"}));
     }
 
-    // A damaged entry is copied, then deleted: without the copy its data would be gone.
-    {
+    // A damaged entry is copied, also over another one, then deleted: without the copy its data would be gone.
+    for (wchar_t const* const target : {L"moved", L"c"}) {
         writeFile(archive, noHeader);
         ZuPtr<ZuArchiveContext> const context = newContext();
         ZuPtr<ZuDelayArchive> const edited = open(context);
         ZuArchiveItem* const item = edited->findItem(L"b", ZuItemFlag::file);
-        ZuStat name(L"moved", ZuStatField::name);
+        ZuStat name(target, ZuStatField::name);
         ASSERT_TRUE(edited->addLink(context, name, edited->createLocalLink(item), nullptr, adding(), 0));
         edited->modifyItemFlags(context, item, ZuItemFlag::deleted, 0, false);
         EXPECT_NE(statusOf([&] { save(edited, context); }), 0u);
