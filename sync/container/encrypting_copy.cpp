@@ -64,10 +64,9 @@ int packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
         // Saved meanwhile, the container may hold half of one text and half of the other, and would take the place of a
         // whole one. Only a file that never rests is better kept like that than not at all.
         bool const isWorthKeeping = isWhole || attempt > 1;
-        // What comes later in the second of the copy, such as the end of a download, would look no newer than that, and
-        // both would be kept.
-        bool const isLatestOfItsSecond =
-            latest.time.tv_sec != sourceNow.time.tv_sec || (isWhole && latest == sourceNow);
+        // The container gets the date that the file had at first. What comes later in that second, such as the end of a
+        // download, would look no newer, and both would be kept.
+        bool const isLatestOfItsSecond = latest.time.tv_sec != sourceBefore.time.tv_sec || latest == sourceBefore;
         if ((isWorthKeeping && isLatestOfItsSecond) || attempt == 5)
             return 0;
         sourceBefore = latest;

@@ -62,9 +62,10 @@ public:
         // Nothing can take the place of a device or a pipe.
         if (std::filesystem::is_other(target_, error))
             return;
-        // A link stays, and leads to the new archive.
-        if (std::filesystem::path const place = std::filesystem::canonical(target_, error); !error)
-            target_ = place;
+        // A link stays, and leads to the new archive, also when that is the first one there.
+        constexpr int mostLinks = 40;
+        for (int links = 0; links < mostLinks && std::filesystem::is_symlink(target_, error); ++links)
+            target_ = target_.parent_path() / std::filesystem::read_symlink(target_, error);
         beside_ = createBeside(target_, error);
         require(error);
     }

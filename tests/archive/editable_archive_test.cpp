@@ -265,13 +265,13 @@ TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
         EXPECT_EQ(filesBeside(), (std::vector<std::string>{"new", "test.zip"}));
     }
 
-    // A damaged entry is copied, then deleted: without the copy its data would be gone.
-    {
+    // A damaged entry is copied, also over another one, then deleted: without the copy its data would be gone.
+    for (wchar_t const* const target : {L"moved", L"c"}) {
         writeFile(archive, noHeader);
         ZuPtr<ZuArchiveContext> const context = newContext();
         ZuPtr<ZuDelayArchive> const edited = open(context);
         ZuArchiveItem* const item = edited->findItem(L"b", ZuItemFlag::file);
-        ZuStat name(L"moved", ZuStatField::name);
+        ZuStat name(target, ZuStatField::name);
         ASSERT_TRUE(edited->addLink(context, name, edited->createLocalLink(item), nullptr, adding(), 0));
         edited->modifyItemFlags(context, item, ZuItemFlag::deleted, 0, false);
         EXPECT_NE(statusOf([&] { save(edited, context); }), 0u);
@@ -425,7 +425,7 @@ TEST_F(EditableArchive, GoesOnWhenTheDiskCorrectsItsDate)
     EXPECT_EQ(readAll(newContext()), (Files{{"old", "old"}}));
 }
 
-TEST_F(EditableArchive, IsSavedAgainWhenItCouldNotBeReopened)
+TEST_F(EditableArchive, IsSavedAgainOnlyFromWhatIsThere)
 {
     struct Locksmith : CancellingListener {
         std::filesystem::path archive;
@@ -437,22 +437,34 @@ TEST_F(EditableArchive, IsSavedAgainWhenItCouldNotBeReopened)
             return 0;
         }
     };
-    std::filesystem::permissions(folder.path(), std::filesystem::perms::all);
+    TemporaryFolder const elsewhere("/dev/shm");
+    for (std::filesystem::path const& path : {folder.path(), elsewhere.path()})
+        std::filesystem::permissions(path, std::filesystem::perms::all);
     WithoutRoot const user;
-    makeArchive({{"file", "old"}});
     writeFile(folder / "file", "new");
-    ZuPtr<ZuArchiveContext> const context = newContext();
-    ZuPtr<Locksmith> const locksmith = makeObject<Locksmith>();
-    locksmith->archive = archive;
-    context->addProgressListener(locksmith);
-    ZuPtr<ZuDelayArchive> const edited = open(context);
-    addFile(edited, context, "file", adding());
-    ZuPtr<ZuArchiveOptions> const wiping = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
-    wiping->setFileWipe(ZU_WIPE_ONE_PASS);
-    EXPECT_EQ(statusOf([&] { save(edited, context, wiping); }), ZuStatus::accessDenied);
-    std::filesystem::permissions(archive, std::filesystem::perms::owner_all);
-    EXPECT_EQ(statusOf([&] { save(edited, context); }), 0U);
-    EXPECT_EQ(readAll(newContext()), (Files{{"file", "new"}}));
+    std::string const kept = incompressible(100'000);
+    // The next save reads from the old archive again. Under a second name it isn't wiped.
+    for (bool const isOldWiped : {false, true}) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuCreateArchiveFile> const writer =
+            zuCreateArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_TAR);
+        add(context, writer, L"kept", kept, nullptr);
+        writer->saveFile(context, 0);
+        if (!isOldWiped)
+            std::filesystem::create_hard_link(archive, folder / "backup");
+        ZuPtr<Locksmith> const locksmith = makeObject<Locksmith>();
+        locksmith->archive = archive;
+        context->addProgressListener(locksmith);
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        addFile(edited, context, "file", adding());
+        ZuPtr<ZuArchiveOptions> const wiping = zuCreateArchiveOptions(ZU_ARCHIVE_TAR);
+        wiping->setTempPath(wide(elsewhere.path()).c_str());
+        wiping->setFileWipe(ZU_WIPE_ONE_PASS);
+        EXPECT_EQ(statusOf([&] { save(edited, context, wiping); }), ZuStatus::accessDenied);
+        std::filesystem::permissions(archive, std::filesystem::perms::owner_all);
+        EXPECT_EQ(statusOf([&] { save(edited, context); }), isOldWiped ? +ZuStatus::archiveFileChanged : 0);
+        EXPECT_TRUE(readAll(newContext(), ZU_ARCHIVE_TAR) == (Files{{"file", "new"}, {"kept", kept}}));
+    }
 }
 
 TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)

@@ -135,6 +135,32 @@ TEST_F(ContainerTest, ADownloadThatEndsInTheSecondOfItsCopyIsCopiedWhole)
     EXPECT_EQ(readFile(inside / "c"), text);
 }
 
+// Databases and recordings are saved every few seconds, and can be large.
+TEST_F(ContainerTest, AFileThatNeverRestsIsPackedTwiceAtMost)
+{
+    std::time_t second = 1'600'000'000;
+    save(inside / "a", "a record", second);
+    int timesPacked = 0;
+    bool isCopyNew = true;
+    Clock::now = [&] {
+        isCopyNew = true;
+        return second + 1;
+    };
+    KilledProcess::afterWrite = [&] {
+        if (!std::exchange(isCopyNew, false))
+            return;
+        ++timesPacked;
+        save(inside / "a", "a record more", second += 2);
+    };
+    EXPECT_TRUE(copy(inside / "a", outside / "a"));
+    KilledProcess::afterWrite = [] {};
+    EXPECT_EQ(timesPacked, 2);
+    // The next copy is newer, also by what the container says.
+    EXPECT_LT(timeOf(outside / "a.daxel"), timeOf(inside / "a"));
+    std::optional<timespec> const savedAt = handler.savedAt((outside / "a.daxel").wstring());
+    EXPECT_LT(savedAt ? savedAt->tv_sec : second, timeOf(inside / "a"));
+}
+
 // Programs for disk images and music give a file its old date back. Cloud clients go by dates and sizes, and may come
 // to look only after the second change.
 TEST_F(ContainerTest, EachTextGivesItsContainerAnotherDateOrSize)

@@ -135,10 +135,15 @@ TEST_F(OneFileZip, LeavesLinksAndPipesInTheArchivesPlace)
     fs::path const link = folder / "link", pipe = folder / "pipe";
     fs::create_symlink(archive, link);
     writeFile(file, "a newer text");
-    EXPECT_EQ(zipenc_meta(file.c_str(), link.c_str(), "secret", nullptr), 0);
-    EXPECT_TRUE(fs::is_symlink(link));
-    EXPECT_EQ(extractFile(archive), 0);
-    EXPECT_EQ(readFile(target), "a newer text");
+    for (bool const isFirst : {false, true}) {
+        if (isFirst)
+            fs::remove(archive);
+        EXPECT_EQ(zipenc_meta(file.c_str(), link.c_str(), "secret", nullptr), 0);
+        EXPECT_TRUE(fs::is_symlink(link));
+        fs::remove(target);
+        EXPECT_EQ(extractFile(archive), 0);
+        EXPECT_EQ(readFile(target), "a newer text");
+    }
 
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
     int const reader = ::open(pipe.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);

@@ -219,6 +219,7 @@ private:
                                ZuArchiveFolder* folder, ZuStat* stat, ZuArchiveItem** out);
     // Whether the link's data are an entry of the old archive.
     bool isInSource(ZuDataLink& link);
+    bool mayHoldLastData(DelayArchiveItem& item);
     unsigned int saveOriginal(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
                               ZuArchiveFolder* folder, wchar_t const* name, unsigned int failure, ZuArchiveItem** out);
     unsigned int reportSource(ArchiveContext* context, DelayArchiveItem* item, ZuDataLink* link, unsigned int result);

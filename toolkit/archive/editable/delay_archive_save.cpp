@@ -389,13 +389,17 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t
     closeStream(archive);
     // As long as it's open, nobody else's file gets its number.
     Descriptor const finished(::open(nativeFromWide(temporary).c_str(), O_RDONLY | O_CLOEXEC));
-    FileVersion const written =
+    auto const [written, isOldWiped] =
         replaceArchiveFile(context, this, path, temporary, &stat, options.getFileWipe(), mayReplace);
     unfinished.finish();
-    // Even if it can't be opened now, the next save has to know it.
     std::optional<FileVersion> const now = FileVersion::ofPath(path);
-    archiveFile_ = now && now->isMovedFrom(written) ? *now : written;
-    return archive ? reopened(archive, path, type, written, options) : archive;
+    FileVersion const saved = now && now->isMovedFrom(written) ? *now : written;
+    // If it can't be opened now, the next save replaces it from the old archive's data, as long as there are any.
+    if (!isOldWiped)
+        archiveFile_ = saved;
+    ZuPtr<ZuExtractArchive> const reader = archive ? reopened(archive, path, type, written, options) : archive;
+    archiveFile_ = saved;
+    return reader;
 }
 
 // The reader that came with the new archive, on the file under its final name. Null when somebody has saved the archive

@@ -73,11 +73,10 @@ void DelayArchive::keepSources(ZuArchiveItem* item)
 
 bool DelayArchive::endsTheSave(ZuArchiveItem* item, unsigned int status)
 {
-    // The entry that a new one was copied from may be deleted.
     auto* const changed = interfaceOf<DelayArchiveItem>(item);
-    bool const isCopy = changed && changed->getDataLink() && isInSource(*changed->getDataLink());
+    bool const isNeeded = replacing_ && ((changed && mayHoldLastData(*changed)) || isInOldArchive(item));
     // Where all is encrypted as one, what is wrong with one item is wrong with the others.
-    return endsTheArchive(status) || mayPass(status) || (replacing_ && (isCopy || isInOldArchive(item))) ||
+    return endsTheArchive(status) || mayPass(status) || isNeeded ||
            formatOf(archiveType_).encryption == ArchiveEncryption::everything;
 }
 
@@ -342,6 +341,15 @@ bool DelayArchive::isInSource(ZuDataLink& link)
            interfaceOf<ZuExtractArchive>(&link) == interfaceOf<ZuExtractArchive>(&*source_);
 }
 
+// Whether the data come from another entry of the old archive, which may be deleted in the new one.
+bool DelayArchive::mayHoldLastData(DelayArchiveItem& item)
+{
+    ZuDataLink* const link = item.getDataLink();
+    ZuDataLink* const original = item.getOriginalDataLink();
+    return link && isInSource(*link) &&
+           !(original && interfaceOf<ZuArchiveItem>(link) == interfaceOf<ZuArchiveItem>(original));
+}
+
 // The new data can't be had: the entry stays what it was. Answers failure for an entry that wasn't there before.
 unsigned int DelayArchive::saveOriginal(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
                                         ZuArchiveFolder* folder, wchar_t const* name, unsigned int failure,
@@ -352,7 +360,8 @@ unsigned int DelayArchive::saveOriginal(ArchiveContext* context, DelayArchiveIte
     DelayItemOptions& options = item->getOptions();
     ZuDataLink* const original = item->getOriginalDataLink();
     unsigned short const optionFlags = options.getOptionFlags();
-    if (!original || (original == item->getDataLink() && !(optionFlags & forCopies)))
+    if (!original || (original == item->getDataLink() && !(optionFlags & forCopies)) ||
+        (replacing_ && mayHoldLastData(*item)))
         return failure;
     if (isSourceBusy_ && isInSource(*original)) {
         waitingFiles_.push_back(item);

@@ -42,16 +42,18 @@ public:
             throw ZuException(ZuStatus::archiveFileChanged, path);
     }
 
-    void wipe(ArchiveContext* context, ZuArchiveRootFolder* root)
+    // Answers whether its content may be gone.
+    bool wipe(ArchiveContext* context, ZuArchiveRootFolder* root)
     {
         if (!file_ || hasName())
-            return;
+            return false;
         try {
             zuFileWipeStream(context, root, nullptr, path_, file_, wipeMode_);
             file_->close();
         } catch (ZuException const&) {
             // The listeners know. The new archive is in place, and the save has not failed.
         }
+        return true;
     }
 
 private:
@@ -128,9 +130,9 @@ FileVersion moveIntoPlace(fs::path const& source, fs::path const& target, std::f
 
 } // namespace
 
-FileVersion replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
-                               wchar_t const* source, ZuStat const* stat, ZU_FILE_WIPE wipeMode,
-                               std::function<bool()> const& mayReplace)
+ReplacedArchive replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
+                                   wchar_t const* source, ZuStat const* stat, ZU_FILE_WIPE wipeMode,
+                                   std::function<bool()> const& mayReplace)
 {
     if (!target || !source)
         throw ZuException(ZuStatus::invalidArgument);
@@ -154,8 +156,7 @@ FileVersion replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* roo
         g_pFileSystem->deleteFile(source);
         copied.wipe(context, root);
     }
-    old.wipe(context, root);
-    return placed;
+    return {placed, old.wipe(context, root)};
 }
 
 bool zuReplaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,

@@ -9,12 +9,18 @@
 
 #include <functional>
 
+struct ReplacedArchive {
+    // What lies there now, unless somebody has already replaced that in turn.
+    FileVersion placed;
+    // Whoever still has the old archive open reads nothing of use there.
+    bool isOldWiped;
+};
+
 // Puts the finished archive source in the place of target, which has to exist, and wipes or removes the old one. Every
-// failure leaves the old archive as it was. mayReplace is asked right before; its no gives 317. Answers what lies there
-// then, unless somebody has already replaced that in turn.
-FileVersion replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
-                               wchar_t const* source, ZuStat const* stat, ZU_FILE_WIPE wipeMode,
-                               std::function<bool()> const& mayReplace);
+// failure leaves the old archive as it was. mayReplace is asked right before; its no gives 317.
+ReplacedArchive replaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
+                                   wchar_t const* source, ZuStat const* stat, ZU_FILE_WIPE wipeMode,
+                                   std::function<bool()> const& mayReplace);
 
 // stat goes on a file that has to be copied from another file system; a file that is moved keeps its own metadata.
 BRIMCORE_FUNCTION bool zuReplaceArchiveFile(ArchiveContext* context, ZuArchiveRootFolder* root, wchar_t const* target,
