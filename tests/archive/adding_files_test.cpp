@@ -592,6 +592,16 @@ TEST_F(AddingFiles, TwoNewArchivesOfOneNameDontMix)
         EXPECT_LT(fs::file_size(archive), size) << type;
         EXPECT_EQ(readAll(newContext(), type), (Files{{"second", "2"}})) << type;
         fs::remove(archive);
+
+        // Who has lost the place to the other may not believe that the files are packed.
+        ZuPtr<ZuCreateArchiveFile> const slow = create(), quick = create();
+        add(context, slow, L"slow", "1", nullptr);
+        add(context, quick, L"quick", "2", nullptr);
+        quick->saveFile(context, 0);
+        EXPECT_EQ(statusOf([&] { slow->saveFile(context, 0); }), ZuStatus::archiveFileChanged) << type;
+        slow->abort(context);
+        EXPECT_EQ(readAll(newContext(), type), (Files{{"quick", "2"}})) << type;
+        fs::remove(archive);
     }
 }
 

@@ -12,6 +12,10 @@
 #include "foundation/files/written_file.h"
 #include "foundation/text_streams/eol_translation_stream.h"
 
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <sys/stat.h>
+
 namespace {
 
 // How much of an item's data is looked at to tell text from other data.
@@ -22,6 +26,17 @@ try {
     return file.setSize(size);
 } catch (ZuException const&) {
     return false;
+}
+
+// Whether somebody has put another file in the place of this one, which nobody finds any more. Some disks number their
+// files anew at times, but then they still have a name.
+bool hasLostItsPlace(FileStream& file, ZuExtraStat::Info const& atFirst)
+{
+    ZuExtraStat::Info now = {};
+    file.getExtraStat(nullptr, &now);
+    struct stat there;
+    return atFirst.linkCount != 0 && now.linkCount == 0 &&
+           ::stat(nativeFromWide(file.getPath().view()).c_str(), &there) == 0 && there.st_ino != now.serialNumber;
 }
 
 } // namespace
@@ -147,6 +162,8 @@ void CreateArchive::finishFile(FileStream& file, ZuStat const& stat)
     // A device, or a file that was only written over, belongs to others, too.
     bool const isOwn = stat.getUsageMask() && !file.getPath().empty() && !(replaced_ && replaced_->isWrittenOver()) &&
                        file.isRegularFile();
+    if (hasLostItsPlace(file, output_))
+        throw ZuException(ZuStatus::archiveFileChanged, file.getPath());
     file.close();
     if (isOwn)
         setWrittenFileStat(file.getPath(), stat, 1);
