@@ -79,7 +79,7 @@ bool hasOtherText(CopyOrigin const& plain, std::wstring const& container, ISyncC
     return plain.checkSum() && handler.checkSumOf(container).value_or(*plain.checkSum()) != *plain.checkSum();
 }
 
-// Records the files and folders of the first folder in the queue that are alike on both sides, and queues its folders.
+// Records what the lists lack of the first folder in the queue and is alike on both sides, and queues its folders.
 void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
 {
     Tree &source = pair.source, &dest = pair.dest;
@@ -99,11 +99,13 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
         std::wstring const counterpart = dest.counterpartOf(source, path, isFolder);
         if (!others.contains(nativeFromWide(lastComponent(counterpart)) + (isFolder ? "/" : "")))
             continue;
+        // The lists tell more than the dates do, and without all the files being read.
+        if (source.records(path, isFolder) && dest.records(counterpart, isFolder))
+            continue;
         ItemVersion const other = ItemVersion::at(counterpart);
         // After steps that nobody has noted, the container may be a copy of what the user has replaced since, even by
         // an older file. Then dates don't tell which of two texts is the newer one.
-        if (isMarked && !isFolder && other.kind == ItemKind::file && !source.records(path, false) &&
-            !dest.records(counterpart, false)) {
+        if (isMarked && !isFolder && other.kind == ItemKind::file) {
             source.states[path] = {};
             dest.states[counterpart] = StateEntry::uncertain();
         }

@@ -1,6 +1,7 @@
 #include "engine/state_files.h"
 #include "killed_process.h"
 #include "support/clock.h"
+#include "support/md5_helper.h"
 #include "synced_folders.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -467,6 +468,29 @@ TEST_F(State, ThatCouldNotBeWrittenForAWhileCostsNoText)
         cycle();
     EXPECT_EQ(plain("a"), "old text");
     EXPECT_EQ(container("a"), "new text");
+}
+
+// Some programs give a file that they have changed its old date back.
+TEST_F(State, ThatCouldNotBeWrittenForAWhileStillTellsChangedFiles)
+{
+    std::string const beginning(Md5Helper::MaxHashReadSize() + 1, 'x');
+    timespec const times[] = {{now, 5}, {now, 5}};
+    auto const saveLarge = [&](std::string const& end) {
+        savePlain("large", beginning + end);
+        ::utimensat(AT_FDCWD, (inside / "large").c_str(), times, 0);
+    };
+    saveLarge("old");
+    cycle();
+    cycle();
+    fs::rename(state, top / "elsewhere");
+    savePlain("a", "text");
+    EXPECT_ANY_THROW(cycle());
+    fs::rename(top / "elsewhere", state);
+    saveLarge("new");
+
+    start();
+    cycle();
+    EXPECT_TRUE(container("large") == beginning + "new");
 }
 
 // Between the two runs another one could write nowhere, and has deleted a file on both sides.
