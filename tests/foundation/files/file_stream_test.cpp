@@ -14,7 +14,6 @@
 #include <csignal>
 #include <fcntl.h>
 #include <random>
-#include <sys/mman.h>
 #include <sys/mount.h>
 #include <thread>
 #include <unistd.h>
@@ -223,17 +222,6 @@ TEST(FileStream, AFullFileSystemKeepsWhatFits)
               ZuStatus::diskFull);
     stream->close();
     EXPECT_EQ(readFile(folder / "file"), std::string(65536, 'x'));
-}
-
-// A full network disk may only say that it isn't permitted. Whoever packs files would think of the file's rights, and
-// leave it out.
-TEST(FileStream, ARefusedWriteIsAFailureOfTheDisk)
-{
-    int const file = ::memfd_create("full", MFD_ALLOW_SEALING);
-    ASSERT_EQ(::fcntl(file, F_ADD_SEALS, F_SEAL_GROW), 0);
-    ZuPtr<FileStream> const stream = FileStream::create(file);
-    stream->write("x", 1);
-    EXPECT_EQ(statusOf([&] { stream->close(); }), ZuStatus::writingFailed);
 }
 
 TEST(FileStream, WhatAFilterCouldNotReportShowsInClose)

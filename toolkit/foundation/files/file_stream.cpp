@@ -59,13 +59,10 @@ std::size_t writeAll(int descriptor, char const* from, std::size_t size, std::op
     return done;
 }
 
-// The file is open for writing, so a refusal isn't about its rights: network disks also answer so when they are full or
-// have lost their server.
 unsigned int writingStatus(int error)
 {
-    constexpr unsigned int unclear[] = {0, ZuStatus::fileError, ZuStatus::accessDenied, ZuStatus::invalidRequest};
     unsigned int const status = statusOfSystemError(error);
-    return std::ranges::find(unclear, status) != std::end(unclear) ? ZuStatus::writingFailed : status;
+    return status == 0 || status == ZuStatus::fileError ? ZuStatus::writingFailed : status;
 }
 
 ZuExtraStat::Info infoOf(struct stat const& status)
