@@ -79,7 +79,7 @@ bool hasOtherText(CopyOrigin const& plain, std::wstring const& container, ISyncC
     return plain.checkSum() && handler.checkSumOf(container).value_or(*plain.checkSum()) != *plain.checkSum();
 }
 
-// Records what the lists lack of the first folder in the queue and is alike on both sides, and queues its folders.
+// Records the files and folders of the first folder in the queue that are alike on both sides, and queues its folders.
 void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
 {
     Tree &source = pair.source, &dest = pair.dest;
@@ -99,9 +99,6 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
         std::wstring const counterpart = dest.counterpartOf(source, path, isFolder);
         if (!others.contains(nativeFromWide(lastComponent(counterpart)) + (isFolder ? "/" : "")))
             continue;
-        // The lists tell more than the dates do, and without all the files being read.
-        if (source.records(path, isFolder) && dest.records(counterpart, isFolder))
-            continue;
         ItemVersion const other = ItemVersion::at(counterpart);
         // After steps that nobody has noted, the container may be a copy of what the user has replaced since, even by
         // an older file. Then dates don't tell which of two texts is the newer one.
@@ -118,22 +115,6 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
             continue;
         source.states[path] = original.stateEntry();
         dest.setState(counterpart, original, *pair.copyHandler);
-    }
-}
-
-void compareFolders(PairParts& pair)
-{
-    Tree const& source = pair.source;
-    std::deque<std::wstring> folders{source.folder};
-    for (; !folders.empty(); folders.pop_front()) {
-        try {
-            recordWhatIsAlike(pair, folders);
-        } catch (boost::filesystem::filesystem_error const& error) {
-            // One folder that can't be read is compared once it can; without the root there is nothing to go by.
-            if (folders.front() == source.folder)
-                throw;
-            SYNCPAIR_DEBUG("stateMissingIndex() %s", error.what());
-        }
     }
 }
 
@@ -205,7 +186,6 @@ void loadStateFromDisk(PairParts& pair)
     recordNotedCopies(pair);
     if (StepJournal::isMarked(pair.gapMark())) {
         forgetWhatMayBeBack(pair);
-        compareFolders(pair);
         pair.dirty = true;
     }
     forgetWhatOneListKnows(pair);
@@ -219,7 +199,17 @@ void stateMissingIndex(PairParts& pair)
         tree->missed = {};
     }
     pair.lookForInnerDisks();
-    compareFolders(pair);
+    std::deque<std::wstring> folders{source.folder};
+    for (; !folders.empty(); folders.pop_front()) {
+        try {
+            recordWhatIsAlike(pair, folders);
+        } catch (boost::filesystem::filesystem_error const& error) {
+            // One folder that can't be read is compared once it can; without the root there is nothing to go by.
+            if (folders.front() == source.folder)
+                throw;
+            SYNCPAIR_DEBUG("stateMissingIndex() %s", error.what());
+        }
+    }
     recordNotedCopies(pair);
     if (!source.states.empty())
         writeStateListsIfPossible(pair);

@@ -1,7 +1,6 @@
 #include "engine/state_files.h"
 #include "killed_process.h"
 #include "support/clock.h"
-#include "support/md5_helper.h"
 #include "synced_folders.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -449,48 +448,6 @@ TEST_F(State, ThatCouldNeverBeWrittenCostsNoText)
     EXPECT_EQ(container("a"), "new text");
     EXPECT_EQ(plainTree().size(), 2u);
     EXPECT_EQ(encryptedTree().size(), 2u);
-}
-
-// The user has unpacked an older file over the new one, and its text lies nowhere else.
-TEST_F(State, ThatCouldNotBeWrittenForAWhileCostsNoText)
-{
-    savePlain("known", "text");
-    cycle();
-    fs::rename(state, top / "elsewhere");
-    savePlain("a", "new text");
-    EXPECT_ANY_THROW(cycle());
-    fs::rename(top / "elsewhere", state);
-    savePlain("a", "old text");
-    setTime(inside / "a", now - 1000);
-
-    start();
-    for (int i = 0; i < 3; ++i)
-        cycle();
-    EXPECT_EQ(plain("a"), "old text");
-    EXPECT_EQ(container("a"), "new text");
-}
-
-// Some programs give a file that they have changed its old date back.
-TEST_F(State, ThatCouldNotBeWrittenForAWhileStillTellsChangedFiles)
-{
-    std::string const beginning(Md5Helper::MaxHashReadSize() + 1, 'x');
-    timespec const times[] = {{now, 5}, {now, 5}};
-    auto const saveLarge = [&](std::string const& end) {
-        savePlain("large", beginning + end);
-        ::utimensat(AT_FDCWD, (inside / "large").c_str(), times, 0);
-    };
-    saveLarge("old");
-    cycle();
-    cycle();
-    fs::rename(state, top / "elsewhere");
-    savePlain("a", "text");
-    EXPECT_ANY_THROW(cycle());
-    fs::rename(top / "elsewhere", state);
-    saveLarge("new");
-
-    start();
-    cycle();
-    EXPECT_TRUE(container("large") == beginning + "new");
 }
 
 // Between the two runs another one could write nowhere, and has deleted a file on both sides.
