@@ -60,17 +60,27 @@ void forgetWhatOneListKnows(PairParts& pair)
     forgetIn(pair.dest, pair.source);
 }
 
-// Steps that nobody has noted can have deleted a file on both sides, and it was brought back on one of them since. That
-// isn't a deletion on the other one; only a file that nobody has touched has been there all the time.
+// Steps that nobody has noted can have deleted a file on both sides, and it was brought back on one of them since,
+// under its old name or, with its folder, under a new one. That isn't a deletion on the other one; only a file that
+// nobody has touched has been there all the time.
 void forgetWhatMayBeBack(PairParts& pair)
 {
     for (Tree* const tree : pair.trees())
         std::erase_if(tree->states, [&](auto const& state) {
             auto const& [path, entry] = state;
             ItemVersion const now = ItemVersion::at(path);
-            return now.kind == ItemKind::file && !isUntouched(now, entry.seen) &&
+            return !entry.isFolder() && (!now || !isUntouched(now, entry.seen)) &&
                    !ItemVersion::at(pair.otherThan(*tree).counterpartOf(*tree, path, false));
         });
+}
+
+// Whether the lists still tell which of the two has changed. A plain file may have made room for another one, which has
+// got its old text since.
+bool isAnyKnown(PairParts const& pair, std::wstring const& plain, ItemVersion const& now, std::wstring const& container,
+                ItemVersion const& other)
+{
+    return isUntouched(now, pair.source.states.at(plain).seen) ||
+           isAsRecorded(container, other, pair.dest.states.at(container));
 }
 
 // A program may have given a changed file its old date back. Large files would have to be read to their ends.
@@ -79,7 +89,8 @@ bool hasOtherText(CopyOrigin const& plain, std::wstring const& container, ISyncC
     return plain.checkSum() && handler.checkSumOf(container).value_or(*plain.checkSum()) != *plain.checkSum();
 }
 
-// Records the files and folders of the first folder in the queue that are alike on both sides, and queues its folders.
+// Records what the lists can't tell of the first folder in the queue and is alike on both sides, and queues its
+// folders.
 void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
 {
     Tree &source = pair.source, &dest = pair.dest;
@@ -100,6 +111,9 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
         if (!others.contains(nativeFromWide(lastComponent(counterpart)) + (isFolder ? "/" : "")))
             continue;
         ItemVersion const other = ItemVersion::at(counterpart);
+        if (source.records(path, isFolder) && dest.records(counterpart, isFolder) &&
+            (isFolder || isAnyKnown(pair, path, entry->version, counterpart, other)))
+            continue;
         // After steps that nobody has noted, the container may be a copy of what the user has replaced since, even by
         // an older file. Then dates don't tell which of two texts is the newer one.
         if (isMarked && !isFolder && other.kind == ItemKind::file) {
@@ -115,6 +129,22 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
             continue;
         source.states[path] = original.stateEntry();
         dest.setState(counterpart, original, *pair.copyHandler);
+    }
+}
+
+void compareFolders(PairParts& pair)
+{
+    std::wstring const& root = pair.source.folder;
+    std::deque<std::wstring> folders{root};
+    for (; !folders.empty(); folders.pop_front()) {
+        try {
+            recordWhatIsAlike(pair, folders);
+        } catch (boost::filesystem::filesystem_error const& error) {
+            // One folder that can't be read is compared once it can; without the root there is nothing to go by.
+            if (folders.front() == root)
+                throw;
+            SYNCPAIR_DEBUG("stateMissingIndex() %s", error.what());
+        }
     }
 }
 
@@ -186,6 +216,7 @@ void loadStateFromDisk(PairParts& pair)
     recordNotedCopies(pair);
     if (StepJournal::isMarked(pair.gapMark())) {
         forgetWhatMayBeBack(pair);
+        compareFolders(pair);
         pair.dirty = true;
     }
     forgetWhatOneListKnows(pair);
@@ -193,25 +224,14 @@ void loadStateFromDisk(PairParts& pair)
 
 void stateMissingIndex(PairParts& pair)
 {
-    Tree const& source = pair.source;
     for (Tree* const tree : pair.trees()) {
         tree->states.clear();
         tree->missed = {};
     }
     pair.lookForInnerDisks();
-    std::deque<std::wstring> folders{source.folder};
-    for (; !folders.empty(); folders.pop_front()) {
-        try {
-            recordWhatIsAlike(pair, folders);
-        } catch (boost::filesystem::filesystem_error const& error) {
-            // One folder that can't be read is compared once it can; without the root there is nothing to go by.
-            if (folders.front() == source.folder)
-                throw;
-            SYNCPAIR_DEBUG("stateMissingIndex() %s", error.what());
-        }
-    }
+    compareFolders(pair);
     recordNotedCopies(pair);
-    if (!source.states.empty())
+    if (!pair.source.states.empty())
         writeStateListsIfPossible(pair);
 }
 

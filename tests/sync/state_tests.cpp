@@ -1,6 +1,7 @@
 #include "engine/state_files.h"
 #include "killed_process.h"
 #include "support/clock.h"
+#include "support/md5_helper.h"
 #include "synced_folders.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -448,6 +449,76 @@ TEST_F(State, ThatCouldNeverBeWrittenCostsNoText)
     EXPECT_EQ(container("a"), "new text");
     EXPECT_EQ(plainTree().size(), 2u);
     EXPECT_EQ(encryptedTree().size(), 2u);
+}
+
+// An older file has taken the name of a newer one after the engine had copied that, and its text lies nowhere else.
+TEST_F(State, ThatCouldNotBeWrittenForAWhileCostsNoText)
+{
+    savePlain("known", "text");
+    cycle();
+    fs::rename(state, top / "elsewhere");
+    now += 5;
+    savePlain("new", "new text");
+    savePlain("known", "new text");
+    EXPECT_ANY_THROW(cycle());
+    for (char const* const name : {"new", "known"}) {
+        savePlain(name, "old text");
+        setTime(inside / name, now - 1000);
+    }
+    fs::rename(top / "elsewhere", state);
+
+    start();
+    for (int i = 0; i < 3; ++i)
+        cycle();
+    for (char const* const name : {"new", "known"}) {
+        EXPECT_EQ(plain(name), "old text");
+        EXPECT_EQ(container(name), "new text");
+    }
+    EXPECT_EQ(plainTree().size(), 4u);
+    EXPECT_EQ(encryptedTree().size(), 4u);
+}
+
+// The folder was on its way when its containers were deleted, and the end came before they were made anew.
+TEST_F(State, ThatCouldNotBeWrittenForAWhileDeletesNothingFromMovedFolders)
+{
+    savePlain("folder/a", "text");
+    cycle();
+    fs::rename(state, top / "elsewhere");
+    fs::rename(inside / "folder", top / "folder");
+    EXPECT_ANY_THROW(cycle());
+    EXPECT_TRUE(encryptedTree().empty());
+    fs::rename(top / "folder", inside / "moved");
+    saveContainer("folder/b", "text");
+    fs::rename(top / "elsewhere", state);
+
+    start();
+    for (int i = 0; i < 3; ++i)
+        cycle();
+    EXPECT_EQ(plain("moved/a"), "text");
+    EXPECT_EQ(encryptedTree(), plainTree());
+}
+
+// Some programs give a file that they have changed its old date back.
+TEST_F(State, ThatCouldNotBeWrittenForAWhileStillTellsChangedFiles)
+{
+    std::string const beginning(Md5Helper::MaxHashReadSize() + 1, 'x');
+    timespec const times[] = {{now, 5}, {now, 5}};
+    auto const saveLarge = [&](std::string const& end) {
+        savePlain("large", beginning + end);
+        ::utimensat(AT_FDCWD, (inside / "large").c_str(), times, 0);
+    };
+    saveLarge("old");
+    cycle();
+    cycle();
+    fs::rename(state, top / "elsewhere");
+    savePlain("a", "text");
+    EXPECT_ANY_THROW(cycle());
+    fs::rename(top / "elsewhere", state);
+    saveLarge("new");
+
+    start();
+    cycle();
+    EXPECT_TRUE(container("large") == beginning + "new");
 }
 
 // Between the two runs another one could write nowhere, and has deleted a file on both sides.
