@@ -66,6 +66,7 @@ void readOrRebuildState(PairParts& pair)
     // Whoever comes second reads what the first one has written, once that one has ended.
     bool const wasElsewhere = std::exchange(pair.isElsewhere, !pair.stateLock.take(pair.stateFiles.lock()));
     if (pair.isElsewhere) {
+        pair.isStateRead = false;
         if (!wasElsewhere) {
             SYNCPAIR_ERROR("Another program keeps these folders in step: %s", pair.stateFiles.folder().c_str());
             pair.putNotification(L"ERROR", L"Another program keeps these folders in step");

@@ -108,12 +108,17 @@ TEST_F(State, IsLeftToTheProcessThatWorksWithIt)
     }
     char byte;
     ASSERT_EQ(::read(begun[0], &byte, 1), 1);
-    savePlain("a", "text");
     start();
+    fs::create_directory(top / "own state");
+    for (fs::path const& folder : {top / "own state", state}) {
+        pair->setStatePath(folder.wstring());
+        pair->initState();
+    }
+    savePlain("a", "text");
     cycle();
     cycle();
     EXPECT_EQ(container("a"), std::nullopt);
-    EXPECT_EQ(messages(), std::multiset<std::wstring>{L"Another program keeps these folders in step"});
+    EXPECT_EQ(messages().count(L"Another program keeps these folders in step"), 2u);
 
     ::close(ended[1]);
     int status = -1;
