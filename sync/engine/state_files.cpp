@@ -60,18 +60,32 @@ void forgetWhatOneListKnows(PairParts& pair)
     forgetIn(pair.dest, pair.source);
 }
 
-// Steps that nobody has noted can have deleted a file on both sides, and it was brought back on one of them since,
-// under its old name or, with its folder, under a new one. That isn't a deletion on the other one; only a file that
-// nobody has touched has been there all the time.
+// Files that have come back with their folder look as if nobody had touched them.
+bool mayHaveMoved(Tree const& tree, std::wstring const& folder, std::time_t since)
+{
+    return folder.size() > tree.folder.size() && (ItemVersion::at(folder).statusTime.tv_sec >= since ||
+                                                  mayHaveMoved(tree, folder.substr(0, folder.rfind(L'/')), since));
+}
+
+// Steps that nobody has noted can have deleted a file on both sides, and it was brought back on one of them since, or
+// with its folder, perhaps under a new name. That isn't a deletion on the other one; only a file that nobody has
+// touched has been there all the time.
 void forgetWhatMayBeBack(PairParts& pair)
 {
-    for (Tree* const tree : pair.trees())
+    boost::system::error_code unknown;
+    std::time_t const written = boost::filesystem::last_write_time(pair.stateFiles.list(true), unknown);
+    for (Tree* const tree : pair.trees()) {
+        Tree const& other = pair.otherThan(*tree);
         std::erase_if(tree->states, [&](auto const& state) {
             auto const& [path, entry] = state;
+            std::wstring const counterpart = other.counterpartOf(*tree, path, false);
+            if (entry.isFolder() || !other.records(counterpart, false) || ItemVersion::at(counterpart))
+                return false;
             ItemVersion const now = ItemVersion::at(path);
-            return !entry.isFolder() && (!now || !isUntouched(now, entry.seen)) &&
-                   !ItemVersion::at(pair.otherThan(*tree).counterpartOf(*tree, path, false));
+            return !now || !isUntouched(now, entry.seen) ||
+                   mayHaveMoved(*tree, path.substr(0, path.rfind(L'/')), written);
         });
+    }
 }
 
 // Whether the lists still tell which of the two has changed. A plain file may have made room for another one, which has
@@ -89,7 +103,7 @@ bool hasOtherText(CopyOrigin const& plain, std::wstring const& container, ISyncC
     return plain.checkSum() && handler.checkSumOf(container).value_or(*plain.checkSum()) != *plain.checkSum();
 }
 
-// Records what the lists can't tell of the first folder in the queue and is alike on both sides, and queues its
+// Records what is alike on both sides and unknown to the lists in the first folder of the queue, and queues its
 // folders.
 void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
 {

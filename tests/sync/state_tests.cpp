@@ -483,23 +483,28 @@ TEST_F(State, ThatCouldNotBeWrittenForAWhileCostsNoText)
     EXPECT_EQ(encryptedTree().size(), 4u);
 }
 
-// The folder was on its way when its containers were deleted, and the end came before they were made anew.
+// The folders were elsewhere when their containers were deleted, and the end came before these were made anew.
 TEST_F(State, ThatCouldNotBeWrittenForAWhileDeletesNothingFromMovedFolders)
 {
-    savePlain("folder/a", "text");
+    savePlain("renamed/a", "text");
+    savePlain("back/in/a", "text");
     cycle();
     fs::rename(state, top / "elsewhere");
-    fs::rename(inside / "folder", top / "folder");
+    fs::create_directory(top / "away");
+    for (char const* const name : {"renamed", "back"})
+        fs::rename(inside / name, top / "away" / name);
     EXPECT_ANY_THROW(cycle());
     EXPECT_TRUE(encryptedTree().empty());
-    fs::rename(top / "folder", inside / "moved");
-    saveContainer("folder/b", "text");
+    fs::rename(top / "away" / "renamed", inside / "new name");
+    fs::rename(top / "away" / "back", inside / "back");
+    saveContainer("renamed/b", "text");
     fs::rename(top / "elsewhere", state);
 
     start();
     for (int i = 0; i < 3; ++i)
         cycle();
-    EXPECT_EQ(plain("moved/a"), "text");
+    EXPECT_EQ(plain("new name/a"), "text");
+    EXPECT_EQ(plain("back/in/a"), "text");
     EXPECT_EQ(encryptedTree(), plainTree());
 }
 
