@@ -8,6 +8,7 @@
 #include <Brimcore/archive/filter_listener.h>
 #include <Brimcore/archive/options/item_filter.h>
 
+#include <dlfcn.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
@@ -16,6 +17,32 @@
 
 #include <set>
 #include <thread>
+
+namespace {
+
+// As some disks do that another system shares.
+bool numbersNoFiles = false;
+
+template <class File>
+int readStatus(char const* function, File file, struct stat* status)
+{
+    int const result = reinterpret_cast<int (*)(File, struct stat*)>(::dlsym(RTLD_NEXT, function))(file, status);
+    if (result == 0 && numbersNoFiles)
+        status->st_ino = 0;
+    return result;
+}
+
+} // namespace
+
+extern "C" int stat(char const* path, struct stat* status) noexcept
+{
+    return readStatus("stat", path, status);
+}
+
+extern "C" int fstat(int file, struct stat* status) noexcept
+{
+    return readStatus("fstat", file, status);
+}
 
 namespace {
 
@@ -380,6 +407,29 @@ TEST_F(AddingFiles, ArchiveLeavesItselfOut)
     archive = source / "top/test.zip";
     for (char const* const what : {"new", "over the old one"})
         EXPECT_EQ(pack({source / "top"}, storing()), (std::set<std::string>{"top/", "top/file"})) << what;
+}
+
+TEST_F(AddingFiles, TakesFilesWithoutANumber)
+{
+    fs::create_directories(source / "top/folder");
+    // The archive's own file is there as soon as data are written.
+    for (char const* const name : {"top/a", "top/b", "top/folder/file"})
+        writeFile(source / name, incompressible(200'000));
+    fs::create_directory_symlink("..", source / "top/folder/loop");
+    finder = makeObject<SegmentFinder>(folder.path());
+    numbersNoFiles = true;
+    for (unsigned int const segmentSize : {0U, 10'000'000U}) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+        options->setSegmentSize(segmentSize);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+        writer->addFile(context, wide(source / "top").c_str(), nullptr, nullptr, storing(ZuItemOption::followLinks),
+                        nullptr, wholeTree);
+        writer->saveFile(context, 0);
+        EXPECT_EQ(names(), (std::set<std::string>{"top/a", "top/b", "top/folder/file"})) << segmentSize;
+        fs::remove(archive);
+    }
+    numbersNoFiles = false;
 }
 
 // Somebody packs a document under its own name.

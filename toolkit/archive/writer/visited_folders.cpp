@@ -8,10 +8,14 @@
 
 bool VisitedFolders::enter(wchar_t const* path)
 {
+    std::string const name = nativeFromWide(path);
     struct stat status;
-    if (::stat(nativeFromWide(path).c_str(), &status) != 0)
+    if (::stat(name.c_str(), &status) != 0)
         return false;
-    Folder const folder{status.st_dev, status.st_ino};
+    Folder folder{status.st_dev, status.st_ino, {}};
+    std::error_code error;
+    if (status.st_ino == 0)
+        folder.path = std::filesystem::canonical(name, error);
     if (std::ranges::find(onTheWay_, folder) != onTheWay_.end())
         return false;
     onTheWay_.push_back(folder);

@@ -4,6 +4,7 @@
 
 #include <sys/types.h>
 
+#include <filesystem>
 #include <vector>
 
 class VisitedFolders {
@@ -33,6 +34,8 @@ private:
     struct Folder {
         dev_t device;
         ino_t serialNumber;
+        // Only where the disk numbers no folders.
+        std::filesystem::path path;
         bool operator==(Folder const&) const = default;
     };
     std::vector<Folder> onTheWay_;
