@@ -48,6 +48,7 @@ public:
     {
         return checkSumOfFile(boost::filesystem::path(container).native());
     }
+    bool isLastCopy(std::wstring const&) override { return false; }
 };
 
 class Trees {

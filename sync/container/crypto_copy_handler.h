@@ -47,6 +47,7 @@ public:
     bool copyDecrypt(boost::filesystem::path const& source, boost::filesystem::path const& destination);
     std::optional<timespec> savedAt(std::wstring const& container) override;
     std::optional<std::uint32_t> checkSumOf(std::wstring const& container) override;
+    bool isLastCopy(std::wstring const& container) override;
 
     // encrypting_copy.cpp
     bool copyEncrypt(boost::filesystem::path const& source, boost::filesystem::path const& destination);
@@ -150,6 +151,7 @@ private:
     // in every cycle.
     void reportFailure(boost::filesystem::path const& source, std::string const& reason);
 
+    std::string lastAssetEntry; // no two containers share one
     DiskRefusals refusals;
     std::map<std::string, std::string> failures; // the reasons, by source
 };

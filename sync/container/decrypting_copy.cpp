@@ -102,4 +102,10 @@ std::optional<std::uint32_t> CryptoSyncCopyHandler::checkSumOf(std::wstring cons
     return OpenContainer(container).readFacts(facts) == 0 ? std::optional(facts.checkSum) : std::nullopt;
 }
 
+bool CryptoSyncCopyHandler::isLastCopy(std::wstring const& container)
+{
+    std::string assetEntry;
+    return OpenContainer(container).readAssetEntry(assetEntry) == 0 && assetEntry == lastAssetEntry;
+}
+
 } // namespace Daxel

@@ -163,7 +163,8 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
         source, sourceBefore, container, target, size / (compressFlag ? bestDeflation : 1), size + size / 1000 + 16384};
     refusals.foresee(job);
     try {
-        int status = packAtRest(source, sourceBefore, container, password, assetEntryOf(asset, wrapped), compressFlag);
+        lastAssetEntry = assetEntryOf(asset, wrapped);
+        int status = packAtRest(source, sourceBefore, container, password, lastAssetEntry, compressFlag);
         // Some programs give a file its old date back, and a file that is moved over another may share its second.
         if (status == 0 && targetBefore.kind == ItemKind::file && targetBefore.time.tv_sec == sourceBefore.time.tv_sec)
             status = outgrow(container.wstring(), targetBefore.size);

@@ -1,4 +1,3 @@
-#include "engine/content_hashes.h"
 #include "engine/copy_origin.h"
 #include "engine/engine_log.h"
 #include "engine/folder_deletion.h"
@@ -156,22 +155,23 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
     StateEntry& plain = from.isEncrypted ? copy : original;
     if (origin.version().kind == ItemKind::file && !copy.hash.empty() && !plain.hash.empty() && !plain.checkSum)
         plain.checkSum = from.isEncrypted ? origin.checkSum() : copyHandler->checkSumOf(target);
-    if (!copy.hash.empty() || !origin.isSavedSince())
+    if (!copy.hash.empty())
         return;
-    // A file that has grown meanwhile holds all of its copy. Taken for news from elsewhere, that would bring back each
-    // download under its unfinished name.
-    if (!from.isEncrypted) {
-        std::wstring hash = to.generateFileHash(target);
-        auto const text = copyHandler->checkSumOf(target);
-        if (text && beginsWithText(nativeFromWide(source), *text, origin.version().size))
-            copy.hash = std::move(hash);
-    }
     // Both have changed since. A plain file can have got its old text back, and the container holds the one between.
     // And nobody knows which container's text the user has saved over.
+    if (origin.isSavedSince()) {
+        if (from.isEncrypted)
+            copy = StateEntry::uncertain();
+        else
+            from.states[source] = {.time = copy.seen.time.tv_sec};
+    }
     if (from.isEncrypted)
-        copy = StateEntry::uncertain();
-    else
-        from.states[source] = {.time = copy.seen.time.tv_sec};
+        return;
+    // The container itself may still be the one that was made here. Taken for news from elsewhere, it would bring back
+    // each download under its unfinished name.
+    std::wstring hash = to.generateFileHash(target);
+    if (copyHandler->isLastCopy(target))
+        copy.hash = std::move(hash);
 }
 
 Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)

@@ -8,7 +8,6 @@
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <algorithm>
-#include <array>
 #include <fcntl.h>
 #include <memory>
 #include <string_view>
@@ -112,36 +111,6 @@ std::optional<std::uint32_t> checkSumOfFile(std::string const& path)
             zucrc32(reinterpret_cast<std::uint8_t const*>(block.get()), static_cast<std::uint32_t>(size), running);
     }
     return ~running;
-}
-
-bool beginsWithText(std::string const& path, std::uint32_t checkSum, std::uintmax_t leastSize)
-{
-    constexpr std::size_t blockSize = 1 << 20;
-    PlainFile const file(path, O_RDONLY);
-    auto const block = std::make_unique_for_overwrite<std::uint8_t[]>(blockSize);
-    // The text may end behind each byte, and a call for each would take minutes for a file that has grown by gigabytes.
-    std::array<std::uint32_t, 256> steps;
-    for (unsigned value = 0; value < steps.size(); ++value) {
-        auto const byte = static_cast<std::uint8_t>(value);
-        steps[value] = zucrc32(&byte, 1, 0);
-    }
-    std::uint32_t running = ~std::uint32_t{0};
-    std::uintmax_t rest = leastSize;
-    for (std::size_t size = blockSize; size == blockSize;) {
-        std::optional<std::size_t> const read =
-            file.isOpen() ? file.read(reinterpret_cast<char*>(block.get()), blockSize) : std::nullopt;
-        if (!read)
-            return false;
-        size = *read;
-        auto at = static_cast<std::size_t>(std::min<std::uintmax_t>(rest, size));
-        running = zucrc32(block.get(), static_cast<std::uint32_t>(at), running);
-        rest -= at;
-        while (rest == 0 && ~running != checkSum && at < size)
-            running = steps[(running ^ block[at++]) & 0xff] ^ running >> 8;
-        if (rest == 0 && ~running == checkSum)
-            return true;
-    }
-    return false;
 }
 
 std::wstring Tree::generateFileHash(std::wstring const& path) const

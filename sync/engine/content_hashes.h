@@ -15,7 +15,4 @@ std::wstring hashOfFile(std::string const& path, std::optional<std::uint32_t>* c
 // The CRC-32 of all that the file holds; nothing for one that can't be read.
 std::optional<std::uint32_t> checkSumOfFile(std::string const& path);
 
-// Whether the file begins with a text of that CRC-32, which has at least so many bytes.
-bool beginsWithText(std::string const& path, std::uint32_t checkSum, std::uintmax_t leastSize);
-
 } // namespace Daxel

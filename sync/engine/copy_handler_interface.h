@@ -46,6 +46,9 @@ public:
 
     // The CRC-32 of the text in a container, which tells it without a key. Nothing when the container isn't whole.
     virtual std::optional<std::uint32_t> checkSumOf(std::wstring const& container) = 0;
+
+    // Whether this is the very container that copyFile made last, and not one that has come from elsewhere since.
+    virtual bool isLastCopy(std::wstring const& container) = 0;
 };
 
 } // namespace Daxel

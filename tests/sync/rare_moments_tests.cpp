@@ -731,8 +731,7 @@ TEST_F(RareMoments, AFileIsSavedDuringItsCopyAndGetsItsOldTextBack)
         cycle();
         EXPECT_EQ(plain(name), "first, " + name);
     }
-    expectTexts({"first, whole seconds", "second, whole seconds", "first, fractions", "second, fractions",
-                 "first, old date", "second, old date"});
+    expectTexts({"first, whole seconds", "first, fractions", "first, old date"});
 }
 
 // The plain file of that name is another version, which nobody has replaced.

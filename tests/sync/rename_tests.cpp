@@ -195,26 +195,28 @@ TEST_F(Renames, MoveLargeFilesThatWereJustCopied)
     EXPECT_EQ(plainTree(), encryptedTree());
 }
 
-// Browsers write to a file until it's complete, and only then give it its name.
+// Browsers write to a file until it's complete, and only then give it its name. Others fill it in any order.
 TEST_F(Renames, LeaveNoUnfinishedDownloadBehind)
 {
     handler->readsLate = true;
-    savePlain("film.part", "1");
-    auto const goOn = [this](std::string const& text) {
-        ++now;
-        if (fs::exists(inside / "film.part"))
-            savePlain("film.part", text);
-    };
-    handler->duringCopy = [&](auto const&) {
-        goOn("12");
-        return true;
-    };
-    handler->afterCopy = [&] { goOn("123"); };
-    cycle();
-    fs::rename(inside / "film.part", inside / "film");
-    cycle();
-    cycle();
-    expectBoth({{"film", "123"}});
+    for (std::string const half : {"12", ".2."}) {
+        savePlain("film.part", "1");
+        auto const goOn = [&](std::string const& text) {
+            ++now;
+            if (fs::exists(inside / "film.part"))
+                savePlain("film.part", text);
+        };
+        handler->duringCopy = [&](auto const&) {
+            goOn(half);
+            return true;
+        };
+        handler->afterCopy = [&] { goOn("123"); };
+        cycle();
+        fs::rename(inside / "film.part", inside / "film");
+        cycle();
+        cycle();
+        expectBoth({{"film", "123"}});
+    }
 }
 
 TEST_F(Renames, AreRecognisedAfterARunThatWasCutShort)

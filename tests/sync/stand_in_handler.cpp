@@ -46,8 +46,9 @@ bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem:
 
     boost::filesystem::path const finished = target.parent_path() / ".daxel.stand-in.akf";
     boost::filesystem::ofstream out(finished, std::ios::binary);
-    out << (liesIn(inside_, source.wstring()) ? containerOf(content, random_, sourceBefore.time.tv_sec)
-                                              : textIn(content));
+    lastCopy_ =
+        liesIn(inside_, source.wstring()) ? containerOf(content, random_, sourceBefore.time.tv_sec) : textIn(content);
+    out << lastCopy_;
     out.close();
     if (!out)
         throw boost::system::system_error(boost::system::errc::make_error_code(boost::system::errc::io_error));
@@ -115,6 +116,12 @@ std::optional<std::uint32_t> StandInHandler::checkSumOf(std::wstring const& cont
         return std::nullopt;
     std::string const text = textIn(readFile(file.native()));
     return ~zucrc32(reinterpret_cast<std::uint8_t const*>(text.data()), static_cast<std::uint32_t>(text.size()), ~0U);
+}
+
+bool StandInHandler::isLastCopy(std::wstring const& container)
+{
+    boost::filesystem::path const file(container);
+    return boost::filesystem::exists(file) && readFile(file.native()) == lastCopy_;
 }
 
 std::string StandInHandler::containerOf(std::string_view text, std::mt19937& random, std::time_t savedAt)

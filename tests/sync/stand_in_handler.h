@@ -34,6 +34,7 @@ public:
     bool mayRename(std::wstring from, std::wstring to) override;
     std::optional<timespec> savedAt(std::wstring const& container) override;
     std::optional<std::uint32_t> checkSumOf(std::wstring const& container) override;
+    bool isLastCopy(std::wstring const& container) override;
 
     // For a test that plays another device.
     static std::string containerOf(std::string_view text, std::mt19937& random, std::time_t savedAt = 0);
@@ -42,6 +43,7 @@ public:
 private:
     std::wstring inside_, outside_;
     std::mt19937 random_;
+    std::string lastCopy_;
 };
 
 } // namespace Daxel
