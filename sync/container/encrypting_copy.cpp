@@ -44,12 +44,20 @@ ItemVersion lastVersionOfItsSecond(boost::filesystem::path const& file, int look
     }
 }
 
+// The container gets the date of what was packed. Something later of the same second, such as the end of a download,
+// would look no newer, and both would be kept.
+bool looksAsOldAs(ItemVersion const& packed, ItemVersion const& latest)
+{
+    return latest != packed && latest.time.tv_sec == packed.time.tv_sec;
+}
+
 // Puts the source into the container: 0, or the toolkit's status. That is fileNotFound for a source that is gone by
 // then: it would come back.
 int packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
                boost::filesystem::path const& container, std::string const& password, std::string const& assetEntry,
                int compressFlag)
 {
+    constexpr int mostAttempts = 5;
     for (int attempt = 1;; ++attempt) {
         // Made here, the container gets the mode of an ordinary new file.
         CryptoSyncCopyHandler::writeFile(container, {});
@@ -57,17 +65,13 @@ int packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
         if (status != 0)
             return status;
         ItemVersion const sourceNow = ItemVersion::at(source.native());
-        bool const isWhole = sourceNow == sourceBefore;
-        ItemVersion const latest = lastVersionOfItsSecond(source, isWhole || attempt > 1 ? oneSecond : longestWait);
-        if (sourceNow.kind != ItemKind::file || latest.kind != ItemKind::file)
-            return ZuStatus::fileNotFound;
         // Saved meanwhile, the container may hold half of one text and half of the other, and would take the place of a
         // whole one. Only a file that never rests is better kept like that than not at all.
-        bool const isWorthKeeping = isWhole || attempt > 1;
-        // The container gets the date that the file had at first. What comes later in that second, such as the end of a
-        // download, would look no newer, and both would be kept.
-        bool const isLatestOfItsSecond = latest.time.tv_sec != sourceBefore.time.tv_sec || latest == sourceBefore;
-        if ((isWorthKeeping && isLatestOfItsSecond) || attempt == 5)
+        bool const isWorthKeeping = sourceNow == sourceBefore || attempt > 1;
+        ItemVersion const latest = lastVersionOfItsSecond(source, isWorthKeeping ? oneSecond : longestWait);
+        if (sourceNow.kind != ItemKind::file || latest.kind != ItemKind::file)
+            return ZuStatus::fileNotFound;
+        if ((isWorthKeeping && !looksAsOldAs(sourceBefore, latest)) || attempt == mostAttempts)
             return 0;
         sourceBefore = latest;
     }
