@@ -493,6 +493,22 @@ TEST_F(AddingFiles, FullDiskLeavesNoArchive)
     EXPECT_FALSE(fs::exists(archive));
 }
 
+TEST_F(AddingFiles, LeavesNothingOutForWantOfATemporaryFile)
+{
+    writeFile(source / "file", incompressible(400'000));
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    char const* const usual = std::getenv("TMPDIR");
+    ::setenv("TMPDIR", (source / "missing").c_str(), 1);
+    ZuPtr<ZuCreateArchiveFile> const writer = zuCreateArchiveFileEx(
+        session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr, nullptr, ZuArchiveFlag::threaded);
+    EXPECT_EQ(statusOf([&] {
+                  writer->addFile(context, wide(source / "file").c_str(), nullptr, nullptr, storing(), nullptr, 0);
+              }),
+              ZuStatus::fileNotFound);
+    usual ? ::setenv("TMPDIR", usual, 1) : ::unsetenv("TMPDIR");
+    EXPECT_FALSE(fs::exists(archive));
+}
+
 // The file can be read: an archive without it must not count as finished.
 TEST_F(AddingFiles, PassingTroubleLeavesNoFileOut)
 {

@@ -10,10 +10,13 @@
 
 #include <dlfcn.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <functional>
 #include <future>
+#include <limits>
 
 namespace {
 
@@ -29,7 +32,18 @@ int changeMode(char const* function, Arguments... arguments)
     return -1;
 }
 
+// A network disk may say that access is denied when it is full.
+off64_t refusedFrom = std::numeric_limits<off64_t>::max();
+
 } // namespace
+
+extern "C" ssize_t pwrite64(int file, void const* data, size_t size, off64_t offset)
+{
+    if (offset + static_cast<off64_t>(size) <= refusedFrom)
+        return ::syscall(SYS_pwrite64, file, data, size, offset);
+    errno = EACCES;
+    return -1;
+}
 
 extern "C" int chmod(char const* path, mode_t mode) noexcept
 {
@@ -338,6 +352,64 @@ TEST_F(EditableArchive, IsNeverReplacedByLessThanItHeld)
         std::string const theirs = readFile(archive);
         EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::archiveFileChanged);
         EXPECT_EQ(readFile(archive), theirs);
+    }
+}
+
+// The small files behind the large one would still fit.
+TEST_F(EditableArchive, LacksNothingThatAFullNetworkDiskRefused)
+{
+    constexpr off64_t room = 100'000;
+
+    struct {
+        ZU_ARCHIVE_TYPE type;
+        unsigned int flags;
+        unsigned long long segmentSize;
+    } const archives[] = {{ZU_ARCHIVE_ZIP, 0, ~0ULL},
+                          {ZU_ARCHIVE_ZIP, ZuArchiveFlag::threaded, ~0ULL},
+                          {ZU_ARCHIVE_ZIP, 0, room * 2},
+                          {ZU_ARCHIVE_TAR, 0, ~0ULL},
+                          {ZU_ARCHIVE_TAR_GZIP, 0, ~0ULL}};
+    std::filesystem::create_directory(folder / "files");
+    writeFile(folder / "files/a", "a");
+    writeFile(folder / "files/b", incompressible(300'000));
+    writeFile(folder / "files/c", "c");
+    finder = makeObject<SegmentFinder>();
+    std::wstring const files = wide(folder / "files"), other = wide(folder / "other");
+    for (auto const& [type, flags, segmentSize] : archives) {
+        SCOPED_TRACE(testing::Message() << type << ' ' << flags << ' ' << segmentSize);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(type);
+        options->setSegmentSize(segmentSize);
+        options->setTempPath(wide(folder.path()).c_str());
+        auto const refused = [&](auto const& action) {
+            refusedFrom = room;
+            EXPECT_EQ(statusOf(action), ZuStatus::accessDenied);
+            refusedFrom = std::numeric_limits<off64_t>::max();
+        };
+        auto const pack = [&] {
+            ZuPtr<ZuCreateArchiveFile> const writer = zuCreateArchiveFileEx(
+                session, context, wide(archive).c_str(), type, nullptr, options, ZuArchiveFlag::caseSensitive | flags);
+            writer->addFile(context, files.c_str(), nullptr, L"old", nullptr, nullptr, ZuAddFlag::recurse);
+            writer->saveFile(context, 0);
+        };
+        refused(pack);
+        EXPECT_EQ(filesBeside(), std::vector<std::string>{"files"});
+
+        options->setSegmentSize(~0ULL);
+        pack();
+        std::string const before = readFile(archive);
+        ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, wide(archive).c_str(), type, nullptr);
+        edited->setArchiveFlags(edited->getArchiveFlags() | flags);
+        options->setSegmentSize(segmentSize);
+        refused([&] { edited->saveCopy(context, other.c_str(), nullptr, type, options, nullptr, ZU_SORT_NONE); });
+        refused([&] { edited->saveCopy(context, other.c_str(), nullptr, ZU_ARCHIVE_TAR, {}, nullptr, ZU_SORT_NONE); });
+        edited->modifyItemFlags(context, edited->findItem(L"old", ZuItemFlag::any), ZuItemFlag::deleted, 0, true);
+        ASSERT_TRUE(edited->addFile(context, files.c_str(), nullptr, L"new", adding(), nullptr, ZuAddFlag::recurse));
+        refused([&] { edited->save(context, nullptr, nullptr, options, nullptr, ZU_SORT_NONE); });
+        refused([&] { edited->save(context, other.c_str(), nullptr, options, nullptr, ZU_SORT_FULL_NAME); });
+        EXPECT_TRUE(readFile(archive) == before);
+        std::filesystem::remove(archive);
+        EXPECT_EQ(filesBeside(), std::vector<std::string>{"files"});
     }
 }
 

@@ -7,6 +7,8 @@
 #include "archive/factory/format_table.h"
 #include "archive/links/archive_item_link.h"
 #include "archive/tree/sh_link.h"
+#include "archive/writer/stored_name.h"
+#include "foundation/streams/filtered_stream.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -54,6 +56,25 @@ public:
     std::vector<ZuArchiveItem*> const& getOthers() const { return others_; }
 
 private:
+    // The reader answers with no more than a status, whether it has failed itself or what it writes to.
+    class Target : public FilteredStream {
+    public:
+        Target(ZuStream* item, std::exception_ptr& failure) : FilteredStream(item), failure_(failure) {}
+
+        unsigned int read(void* buffer, unsigned int size) override { return openParent().read(buffer, size); }
+        unsigned int write(void const* buffer, unsigned int size) override
+        try {
+            return openParent().write(buffer, size);
+        } catch (ZuException const& failure) {
+            if (endsTheArchive(failure))
+                failure_ = std::current_exception();
+            throw;
+        }
+
+    private:
+        std::exception_ptr& failure_;
+    };
+
     // Without data, also in the new archive.
     bool isLink(ZuArchiveItem* item) const
     {
@@ -185,6 +206,7 @@ private:
             item_ = nullptr;
             return false;
         }
+        stream = makeObject<Target>(stream, failure_);
         entries_.erase(data);
         context_->takeCheckResult();
         if (context_->notifyProgressBegin(&archive_, item_, ZU_PROGRESS_SAVE_ITEM, name, data->getSize()) ==
@@ -201,7 +223,7 @@ private:
             result = damaged;
         writer_->addItemEnd(context_, result == 0);
         context_->notifyProgressEnd(&archive_, item, ZU_PROGRESS_SAVE_ITEM, nullptr, result);
-        if (result != 0 && archive_.endsTheSave(item, result))
+        if (result != 0 && (failure_ || archive_.endsTheSave(item, result)))
             throw ZuException(result);
         if (result == 0)
             archive_.rememberFile(item);

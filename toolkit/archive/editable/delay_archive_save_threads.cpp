@@ -1,5 +1,6 @@
 #include "archive/editable/delay_archive.h"
 #include "archive/worker_threads.h"
+#include "archive/writer/stored_name.h"
 
 namespace {
 
@@ -53,7 +54,7 @@ void DelayArchive::orLeaveOut(ZuArchiveItem* item, Save const& save)
     try {
         save();
     } catch (ZuException const& failure) {
-        if (endsTheSave(item, failure.getStatus()))
+        if (endsTheArchive(failure) || endsTheSave(item, failure.getStatus()))
             throw;
         keepSources(item);
     }

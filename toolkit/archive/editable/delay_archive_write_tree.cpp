@@ -93,7 +93,7 @@ bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsig
         result = write();
     } catch (ZuException const& failure) {
         result = failure.getStatus();
-        if (endsTheSave(item, result)) {
+        if (endsTheArchive(failure) || endsTheSave(item, result)) {
             context->notifyProgressEnd(this, item, ZU_PROGRESS_SAVE_ITEM, name, result);
             throw;
         }

@@ -13,7 +13,7 @@ unsigned int linkResult(Write const& write)
     try {
         return write();
     } catch (ZuException const& failure) {
-        if (endsTheArchive(failure.getStatus()))
+        if (endsTheArchive(failure))
             throw;
         return failure.getStatus();
     }

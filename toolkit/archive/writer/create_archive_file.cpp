@@ -97,7 +97,7 @@ ZuArchiveItem* CreateArchiveFile::reported(Adding& adding, wchar_t const* path, 
         });
         return item;
     } catch (ZuException const& failure) {
-        if (!endsTheArchive(failure.getStatus()) && !mayPass(failure.getStatus()))
+        if (!endsTheArchive(failure) && !mayPass(failure.getStatus()))
             return nullptr;
         writer_->abort(adding.context);
         throw;

@@ -1,5 +1,6 @@
 #include "archive/writer/stored_name.h"
 
+#include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/archive/create_archive_file.h>
@@ -96,6 +97,11 @@ bool endsTheArchive(unsigned int status)
         ZuStatus::cancelled,    ZuStatus::shortWrite, ZuStatus::diskFull, ZuStatus::quotaExceeded,
         ZuStatus::fileTooLarge, ZuStatus::timedOut,   abandoned};
     return std::ranges::find(fatal, status) != std::end(fatal);
+}
+
+bool endsTheArchive(ZuException const& failure)
+{
+    return endsTheArchive(failure.getStatus()) || FileStream::isWriteFailure(failure);
 }
 
 bool mayPass(unsigned int status)

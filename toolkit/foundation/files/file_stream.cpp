@@ -211,6 +211,13 @@ void FileStream::failWriting(int error)
     throw ZuFileException(lossStatus_, name_, ZuStatus::fileError);
 }
 
+bool FileStream::isWriteFailure(ZuException const& failure)
+{
+    // The system's own errors are never as large.
+    auto const* const ofFile = dynamic_cast<ZuFileException const*>(&failure);
+    return ofFile && ofFile->getSystemError() == ZuStatus::fileError;
+}
+
 void FileStream::checkKind()
 {
     if (!isKindKnown_ && !isSpecial() && ::lseek(descriptor_, 0, SEEK_CUR) < 0)

@@ -26,6 +26,7 @@ public:
     unsigned int getStat(ZuStat*) override { return 0; }
 
 private:
+    void makeFile();
     void moveToFile();
 
     ZuBuffer memory_;
