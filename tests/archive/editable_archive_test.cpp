@@ -1177,6 +1177,27 @@ TEST_F(EditableArchive, GoesOnAfterItWroteFrontToBack)
     EXPECT_EQ(readAll(newContext()), files);
 }
 
+// Nobody has such an archive open afterwards.
+TEST_F(EditableArchive, WrittenFrontToBackItIsNotSavedFromAWipedOne)
+{
+    Files files = {{"kept", incompressible(100'000)}, {"new", "new"}};
+    writeFile(folder / "kept", files["kept"]);
+    writeFile(folder / "new", files["new"]);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuCreateArchiveFile> const writer =
+        zuCreateArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_TAR);
+    writer->addFile(context, wide(folder / "kept").c_str(), nullptr, nullptr, nullptr, nullptr, 0);
+    writer->saveFile(context, 0);
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    addFile(edited, context, "new", adding());
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_TAR);
+    options->setFlags(options->getFlags() | ZuArchiveOption::sequential);
+    options->setFileWipe(ZU_WIPE_ONE_PASS);
+    save(edited, context, options);
+    EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::archiveFileChanged);
+    EXPECT_EQ(difference(readAll(newContext(), ZU_ARCHIVE_TAR), files), "");
+}
+
 TEST_F(EditableArchive, KeepsTheProgramInFront)
 {
     makeArchive({{"a", "text"}});

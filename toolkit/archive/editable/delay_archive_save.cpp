@@ -394,11 +394,12 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t
     unfinished.finish();
     std::optional<FileVersion> const now = FileVersion::ofPath(path);
     FileVersion const saved = now && now->isMovedFrom(written) ? *now : written;
-    // If it can't be opened now, the next save replaces it from the old archive's data, as long as there are any.
+    // If it isn't opened now, the next save replaces it from the old archive's data, as long as there are any.
     if (!isOldWiped)
         archiveFile_ = saved;
     ZuPtr<ZuExtractArchive> const reader = archive ? reopened(archive, path, type, written, options) : archive;
-    archiveFile_ = saved;
+    if (reader)
+        archiveFile_ = saved;
     return reader;
 }
 
