@@ -13,8 +13,7 @@
 
 bool CreateArchive::isOutput(ZuExtraStat::Info const& file)
 {
-    bool const isWritten = file.serialNumber == output_.serialNumber && file.device == output_.device;
-    return file.serialNumber != 0 && (isWritten || (replaced_ && replaced_->isSameFile(file)));
+    return isSameFile(file, output_) || (replaced_ && isSameFile(file, replaced_->getFile()));
 }
 
 bool CreateArchive::onlyDestroys()

@@ -31,11 +31,6 @@ ReplacedFile::ReplacedFile(wchar_t const* path, struct stat const& status)
     setWrittenFileStat(beside_->name(), rights, 1);
 }
 
-bool ReplacedFile::isSameFile(ZuExtraStat::Info const& file) const
-{
-    return file.serialNumber == file_.serialNumber && file.device == file_.device;
-}
-
 void ReplacedFile::replace()
 {
     std::error_code const error = beside_ ? replaceFile(nativeFromWide(beside_->name()), target_) : std::error_code();

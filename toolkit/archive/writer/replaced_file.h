@@ -19,7 +19,7 @@ public:
     // Where to write: beside the file, or over it when no other can take its place.
     wchar_t const* writtenPath() const { return beside_ ? beside_->name() : path_.str(); }
     bool isWrittenOver() const { return !beside_; }
-    bool isSameFile(ZuExtraStat::Info const& file) const;
+    ZuExtraStat::Info const& getFile() const { return file_; }
     // The archive was asked to take the file in, and didn't. Several threads may say so.
     void leaveOut() { isLeftOut_ = true; }
     bool isLeftOut() const { return isLeftOut_; }

@@ -118,3 +118,9 @@ struct OpenedFile {
     ZuPtr<FileStream> stream;
     ZuExtraStat::Info info{};
 };
+
+// Some disks number every file 0. There none is known to be the same.
+inline bool isSameFile(ZuExtraStat::Info const& one, ZuExtraStat::Info const& other)
+{
+    return one.serialNumber != 0 && one.serialNumber == other.serialNumber && one.device == other.device;
+}

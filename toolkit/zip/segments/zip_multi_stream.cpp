@@ -1,6 +1,7 @@
 #include "zip/segments/zip_multi_stream.h"
 
 #include "archive/writer/removable_media_check.h"
+#include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 #include "foundation/files/segment_names.h"
 #include "foundation/files/written_file.h"
@@ -116,13 +117,8 @@ ZuPtr<ZuStream> ZipMultiStream::reopenForReading(bool reopen, ArchiveOptions*)
 
 bool ZipMultiStream::hasWritten(ZuExtraStat::Info const& file)
 {
-    // On some disks this is the number of every file.
-    if (file.serialNumber == 0)
-        return false;
     std::lock_guard const lock(writtenMutex_);
-    return std::ranges::any_of(written_, [&](auto const& segment) {
-        return segment.second.serialNumber == file.serialNumber && segment.second.device == file.device;
-    });
+    return std::ranges::any_of(written_, [&](auto const& segment) { return isSameFile(file, segment.second); });
 }
 
 unsigned int ZipMultiStream::deleteSegments()
