@@ -566,6 +566,30 @@ TEST_F(EditableArchive, RemovesOnlySourcesThatItHolds)
               2);
 }
 
+TEST_F(EditableArchive, TakesTheFileThatWasNamedWhereverTheHostGoes)
+{
+    for (char const* const place : {"here", "there"}) {
+        std::filesystem::create_directories(folder / place / "in");
+        writeFile(folder / place / "file", place);
+        writeFile(folder / place / "in/file", place);
+    }
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+    ZuPtr<ZuItemOptions> const moving = zuCreateItemOptions(ZU_ARCHIVE_ZIP);
+    moving->setSaveActions(ZuSaveAction::removeSource);
+    std::filesystem::path const before = std::filesystem::current_path();
+    std::filesystem::current_path(folder / "here");
+    edited->addFile(context, L"file", nullptr, nullptr, moving, nullptr, 0);
+    edited->addFile(context, L"in", nullptr, nullptr, moving, nullptr, ZuAddFlag::recurse);
+    std::filesystem::current_path(folder / "there");
+    edited->save(context, wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    std::filesystem::current_path(before);
+    EXPECT_EQ(readAll(newContext()), (Files{{"file", "here"}, {"in/file", "here"}}));
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "here"));
+    EXPECT_TRUE(std::filesystem::exists(folder / "there/file"));
+    EXPECT_TRUE(std::filesystem::exists(folder / "there/in/file"));
+}
+
 TEST_F(EditableArchive, LeavesTheCopiedFileThatReplacesAMovedOne)
 {
     makeArchive({{"old", "old"}});

@@ -6,6 +6,10 @@
 #include "archive/writer/stored_name.h"
 #include "foundation/files/file_system.h"
 
+#include <Brimcore/foundation/text_conversion.h>
+
+#include <filesystem>
+
 // What stays the same while one addFile works through a tree.
 struct DelayArchive::Adding {
     ArchiveContext* context;
@@ -26,6 +30,18 @@ struct DelayArchive::Adding {
     }
 };
 
+namespace {
+
+// The files are read when the archive is saved. By then the host may work in another folder, with files of these names.
+ZuString placeOf(ZuString const& path)
+{
+    std::error_code error;
+    std::filesystem::path const place = std::filesystem::absolute(nativeFromWide(path.view()), error);
+    return error ? path : ZuString(wideFromNative(place.native()).c_str());
+}
+
+} // namespace
+
 // The new archive would hold the old one, and grow with each save.
 bool DelayArchive::isOwnFile(wchar_t const* path) const
 {
@@ -44,7 +60,7 @@ ZuArchiveItem* DelayArchive::addFile(ZuArchiveContext* context, wchar_t const* p
         throw ZuException(ZuStatus::missingName);
     requireEditable();
     Adding adding{ownContext(context), optionsOr(givenOptions), filter, flags, {}};
-    ZuString const plain = unescapedPath(path);
+    ZuString const plain = placeOf(unescapedPath(path));
     ZuStat stat;
     if (!readFileStat(stat, plain, &adding.options) || isOwnFile(plain))
         return nullptr;
