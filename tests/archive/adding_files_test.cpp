@@ -450,6 +450,27 @@ TEST_F(AddingFiles, ArchiveOfNothingButItselfReplacesNoFile)
     }
 }
 
+// Somebody moves several documents into an archive that gets the name of one of them.
+TEST_F(AddingFiles, ArchiveReplacesNoFileThatShouldMoveIntoIt)
+{
+    writeFile(source / "other", "other");
+    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR_GZIP}) {
+        writeFile(archive, "the only copy");
+        ZuPtr<ZuItemOptions> const moving = zuCreateItemOptions(type);
+        moving->setSaveActions(ZuSaveAction::removeSource);
+        ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, newContext(), nullptr, type);
+        for (fs::path const& path : {fs::path(archive), source / "other"})
+            edited->addFile(newContext(), wide(path).c_str(), nullptr, nullptr, moving, nullptr, 0);
+        EXPECT_EQ(statusOf([&] {
+                      edited->save(newContext(), wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+                  }),
+                  ZuStatus::emptyArchive)
+            << type;
+        EXPECT_EQ(readFile(archive), "the only copy") << type;
+        EXPECT_EQ(readFile(source / "other"), "other") << type;
+    }
+}
+
 TEST_F(AddingFiles, PatternsSelectAndFiltersLeaveOut)
 {
     fs::create_directories(source / "sub/deep");

@@ -97,7 +97,8 @@ public:
     bool hasOutput() const { return stream_; }
     // Before the first item. The output lies beside the file then.
     void setReplacedFile(std::shared_ptr<ReplacedFile> file) { replaced_ = std::move(file); }
-    // Whether nothing was to go into the archive but the file whose place it takes. An archive leaves that one out.
+    // Whether the file whose place the archive takes was to move into it, or was all that should go in. An archive
+    // leaves that one out.
     bool onlyDestroys();
     // For an archive inside another one, to know the file in which both end.
     void takeOutputOf(CreateArchive const& outer)

@@ -18,7 +18,7 @@ bool CreateArchive::isOutput(ZuExtraStat::Info const& file)
 
 bool CreateArchive::onlyDestroys()
 {
-    return replaced_ && replaced_->isLeftOut() && itemCount(ZuItemFlag::any, false) == 0;
+    return replaced_ && replaced_->isLeftOut() && (replaced_->wasToMove() || itemCount(ZuItemFlag::any, false) == 0);
 }
 
 namespace {
@@ -133,7 +133,7 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
         // An archive in a folder that it takes in would go on swallowing its own end.
         if (isOutput(file.info)) {
             if (replaced_)
-                replaced_->leaveOut();
+                replaced_->leaveOut(options && options->getSaveActions() != 0);
             return 0;
         }
         file.stream->endAtKnownSize();

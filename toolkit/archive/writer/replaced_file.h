@@ -21,8 +21,14 @@ public:
     bool isWrittenOver() const { return !beside_; }
     ZuExtraStat::Info const& getFile() const { return file_; }
     // The archive was asked to take the file in, and didn't. Several threads may say so.
-    void leaveOut() { isLeftOut_ = true; }
+    void leaveOut(bool wasToMove)
+    {
+        isLeftOut_ = true;
+        if (wasToMove)
+            wasToMove_ = true;
+    }
     bool isLeftOut() const { return isLeftOut_; }
+    bool wasToMove() const { return wasToMove_; }
     // Moves the finished archive into place.
     void replace();
 
@@ -34,4 +40,5 @@ private:
     ZuExtraStat::Info file_;
     std::unique_ptr<TemporaryFile> beside_;
     std::atomic<bool> isLeftOut_ = false;
+    std::atomic<bool> wasToMove_ = false;
 };
