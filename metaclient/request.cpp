@@ -6,7 +6,10 @@
 #include "settings.h"
 
 #include <curl/curl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <strings.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <array>
@@ -40,6 +43,15 @@ std::size_t appendToAnswer(char const* data, std::size_t size, std::size_t count
     }
 }
 
+// Keepalive asks only while nothing is under way. A request that was sent to a peer that is gone, as after a change of
+// networks, would be repeated for a quarter of an hour.
+int limitWaitForReceipt(void*, curl_socket_t socket, curlsocktype)
+{
+    unsigned int const milliseconds = 120'000;
+    ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, sizeof milliseconds);
+    return CURL_SOCKOPT_OK;
+}
+
 // Keeps the connection open between requests, and lasts as long as the process: at its end the libraries behind it may
 // be gone before static objects are.
 //
@@ -59,6 +71,7 @@ CURL* sharedHandle()
     // A peer that is gone without a word is noticed after some two minutes.
     curl_easy_setopt(handle, CURLOPT_TCP_KEEPALIVE, 1L);
     curl_easy_setopt(handle, CURLOPT_TCP_KEEPINTVL, 10L);
+    curl_easy_setopt(handle, CURLOPT_SOCKOPTFUNCTION, limitWaitForReceipt);
     // An interrupted request doesn't wait for a name server that is gone.
     curl_easy_setopt(handle, CURLOPT_QUICK_EXIT, 1L);
     if (!caFile.empty()) {

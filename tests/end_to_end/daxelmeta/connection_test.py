@@ -159,6 +159,22 @@ for function in (lambda: sync(True), lambda: login("owner@example.org", "another
         owner.sync(False)
         self.assertEqual(owner.evaluate("[a.name for a in Asset.queryAll()]"), ["Me-to-me", "Papers"])
 
+    def test_is_given_up_within_minutes_when_requests_no_longer_reach_it(self):
+        """As after a change of networks. Left to itself, the system repeats them for a quarter of an hour."""
+        owner = self.account("owner")
+        owner.run("""
+import os, socket
+
+limits = []
+for file in os.listdir("/proc/self/fd"):
+    try:
+        connection = socket.fromfd(int(file), socket.AF_INET, socket.SOCK_STREAM)
+        limits.append(connection.getsockopt(socket.IPPROTO_TCP, socket.TCP_USER_TIMEOUT))
+    except OSError:
+        pass  # something else
+""")
+        self.assertEqual(owner.evaluate("limits"), [120000])
+
     def test_keeps_no_process_from_ending(self):
         """One thread waits for an answer, another one for that thread, and the session is to be saved at the very end."""
         with socket.create_server(("127.0.0.1", 0)) as silent:
