@@ -46,6 +46,7 @@ void Dataset::freeze()
     log("freeze");
     wipeParkedKey();
     parked_ = liveSession();
+    storedNames_ = serialNames;
     startEmptySession();
 }
 
@@ -58,6 +59,9 @@ void Dataset::use()
     }
     forgetPrivateKey();
     liveSession() = *parked_;
+    // The host may have stored another account meanwhile. From this one's store a former SID still has to go: it would
+    // open the session with the former password.
+    serialNames.insert(storedNames_.begin(), storedNames_.end());
     setAuthHeader();
 }
 

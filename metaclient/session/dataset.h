@@ -1,12 +1,13 @@
 // Parks the live session, so that one process can hold the sessions of several accounts and switch between them.
 //
-// Settings, the last exchange and what persistence knows of the host's store stay the same for all of them.
+// Settings and the last exchange stay the same for all of them.
 
 #pragma once
 
 #include "session/session.h"
 
 #include <optional>
+#include <set>
 #include <string>
 #include <tuple>
 
@@ -36,6 +37,7 @@ private:
                                boost::shared_ptr<RecordList<AssetRight>>, boost::shared_ptr<RecordList<AssetFeature>>,
                                boost::shared_ptr<RecordList<XPID>>>;
     std::optional<Session> parked_;
+    std::set<std::string> storedNames_;
 };
 
 } // namespace DaxelMeta

@@ -80,6 +80,28 @@ class Persistence(ServiceCase):
         self.assertHoldsTheSession(store, third)
         self.assertEqual(third.evaluate("[a.name for a in getMyAssets()]"), ["Me-to-me", "Docs", "Made offline"])
 
+    def test_holds_each_session_where_accounts_take_turns(self):
+        """A secret identity of a former password must not stay behind: that password would open the session again."""
+        client = self.client()
+        stores = {"anna": Store(), "ben": Store()}
+
+        def save(name):
+            entries = client.evaluate(CHANGES)
+            stores[name].take([(key, value) for key, value in entries if value or key in stores[name]])
+
+        client.run("parked = {}")
+        for name in stores:
+            client.createAccount(f"{name}@example.org", name, name, "")
+            save(name)
+            client.run("parked[name] = Dataset(); parked[name].freeze()", name=name)
+        client.run("parked['anna'].use()")
+        client.changePassword("anna", "new")
+        client.run("parked['anna'].freeze()")
+        for name in ("ben", "anna"):
+            client.run("parked[name].use()", name=name)
+            save(name)
+            self.assertHoldsTheSession(stores[name], client)
+
     def test_makes_up_for_a_failed_save(self):
         store = Store()
         owner = self.account("owner")
