@@ -82,7 +82,11 @@ bool DaxelMetadata::upload(bool isNew, bool mayOverrule)
 bool DaxelMetadata::del()
 {
     DCSR().del(getSuffix());
-    countOwnChange();
+    // With an asset its rights and keys have gone. Kept here, they would let its guests into the next one of that urn.
+    if (dynamic_cast<Asset*>(this))
+        demandRefresh();
+    else
+        countOwnChange();
     return true;
 }
 

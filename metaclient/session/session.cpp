@@ -68,6 +68,12 @@ void countOwnChange()
     ++myUser->expectedEtag;
 }
 
+void demandRefresh()
+{
+    myUser->expectedEtag = 0; // which the service never counts
+    myUser->localDirty = true;
+}
+
 void fetchRequestedAsset(AssetRequest const& request)
 {
     int const id = request.assetid;

@@ -56,6 +56,9 @@ void generateSinfo(std::string const& password);
 // Tells the client's own changes from those of others: see sync.
 void countOwnChange();
 
+// Makes the next sync read everything.
+void demandRefresh();
+
 // After asking for access: the asset's name and its owner are to be seen right away. Never fails.
 void fetchRequestedAsset(AssetRequest const& request);
 

@@ -147,10 +147,8 @@ void restoreAll(SerialList const& serials)
     }
     // A host that was killed while it wrote may have lost any record, the newest key of an asset too. The next sync
     // reads all of them again.
-    if (!isWhole) {
-        myUser->expectedEtag = 0;
-        myUser->localDirty = true;
-    }
+    if (!isWhole)
+        demandRefresh();
     deriveLocalStates();
 }
 

@@ -279,11 +279,8 @@ void sync(bool force)
             refreshOwnXPID();
         }
     } catch (...) {
-        // The service never counts 0, so the next sync reads what this one could not.
-        if (mustRefresh) {
-            myUser->expectedEtag = 0;
-            myUser->localDirty = true;
-        }
+        if (mustRefresh)
+            demandRefresh();
         throw;
     }
     deriveLocalStates();

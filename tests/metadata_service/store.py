@@ -206,12 +206,16 @@ class Store:
 
     def delete(self, caller, record):
         onlookers = self.onlookers(caller, record)
-        del self.records[record.word][record.body["id"]]
-        self.by_urn.pop(record.urn, None)
+        for gone in [record, *self.records_of(record)]:
+            del self.records[gone.word][gone.body["id"]]
+            self.by_urn.pop(gone.urn, None)
         if record.word in ("assetright", "assetrequest"):
             record.asset.guests[record.participant] -= 1
         self.count(caller, onlookers)
         return 200, {}
+
+    def records_of(self, asset):
+        return [record for records in self.records.values() for record in records.values() if record.asset is asset]
 
     def listed(self, caller, word, query):
         conditions = re.findall(r"(\w+) eq '((?:[^']|'')*)'", unquote_plus(query.removeprefix("$filter=")))

@@ -315,6 +315,19 @@ class DevicesOfAGuest(SharedFolder):
             self.assertTrue(device.evaluate("findOrAddAsset('Diary', 'dropbox', 'own').owner == getMyPID().urn"))
 
 
+class DeletedFolder(SharedFolder):
+    def test_lets_no_guest_into_the_next_one_of_its_name(self):
+        self.owner.sync(False)
+        self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
+        self.owner.sync(False)
+        self.owner.run("getMyAssets()[-1].delete(); del getMyAssets()[-1]")
+        self.owner.findOrAddAsset("Docs", "dropbox", "c1")
+        for _ in range(2):
+            self.owner.sync(False)
+        holders = self.owner.evaluate("{k.participant for k in AssetKey.query('asset', getMyAssets()[-1].urn)}")
+        self.assertEqual(holders, {self.owner.evaluate("getMyPID().urn")})
+
+
 class PlantedRecords(SharedFolder):
     """Whoever can post to an asset tries to take it over."""
 
