@@ -207,7 +207,8 @@ void refreshDevice()
     try {
         myDevice->refresh();
     } catch (DaxelException const& error) {
-        if (!isGone(error))
+        // It may be deleted. Or its number has become somebody else's, after the service was set back to a backup.
+        if (!error.isRefusal())
             throw;
     }
 }

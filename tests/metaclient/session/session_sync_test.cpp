@@ -219,6 +219,9 @@ TEST_F(SessionSync, GoesOnWithoutTheRecordOfItsDevice)
     myDevice->changed();
     sync(false);
     EXPECT_THAT(*Device::queryAll(), testing::SizeIs(1));
+
+    answer("device/", 403, "{}"); // as for somebody else's
+    EXPECT_NO_THROW(sync(true));
 }
 
 TEST_F(SessionSync, TakesWhatItCanReadFromAList)
