@@ -80,8 +80,9 @@ StateEntry CopyOrigin::stateEntryOfCopy(Tree const& tree, std::wstring const& co
             entry.hash = L"+";
         return entry;
     }
-    // Somebody may have saved over it already.
-    if (!isCopiedTo(copy, now, handler))
+    // Somebody may have saved over it already, and given it its old date back.
+    bool const hasOtherText = checkSum_ && entry.checkSum && checkSum_ != entry.checkSum;
+    if (hasOtherText || !isCopiedTo(copy, now, handler))
         entry.hash.clear();
     StateEntry look;
     noteLook(look, now, began_);

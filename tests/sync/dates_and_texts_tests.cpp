@@ -1,5 +1,6 @@
 // Cloud clients, backups and disks change the dates of files, and some programs keep them. Only the texts count.
 
+#include "random_trees.h"
 #include "synced_folders.h"
 
 #include <fcntl.h>
@@ -158,6 +159,23 @@ TEST_F(DatesAndTexts, AFileOfTheSameSecondTakesAnothersPlace)
     fs::rename(inside / "draft", inside / "final");
     cycle();
     EXPECT_EQ(encryptedTree(), (std::map<std::string, std::string>{{"final", "the draft"}}));
+}
+
+// As programs do that write a title into music or photos.
+TEST_F(DatesAndTexts, AFileIsSavedUnderItsOldDateRightAfterItHasCome)
+{
+    saveContainer("a", "from another device");
+    setTime(containerFile("a"), timespec{begin(), 123'456'789});
+    handler->afterCopy = [this] {
+        timespec const date = ItemVersion::at(plainFile("a").native()).time;
+        writeFile(plainFile("a"), "from the user");
+        setTime(plainFile("a"), date);
+    };
+    cycle();
+    handler->afterCopy = {};
+    cycle();
+    EXPECT_EQ(plain("a"), "from the user");
+    EXPECT_EQ(container("a"), "from the user");
 }
 
 // Only the beginnings of large files are hashed, and these two have the same.
