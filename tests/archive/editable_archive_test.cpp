@@ -32,10 +32,22 @@ int changeMode(char const* function, Arguments... arguments)
     return -1;
 }
 
+constexpr off64_t nowhere = std::numeric_limits<off64_t>::max();
 // A network disk may say that access is denied when it is full.
-off64_t refusedFrom = std::numeric_limits<off64_t>::max();
+off64_t refusedFrom = nowhere;
+// Some copy a part of a file by themselves.
+off64_t notCopiedFrom = nowhere;
 
 } // namespace
+
+extern "C" ssize_t copy_file_range(int from, off64_t* start, int to, off64_t* target, size_t size, unsigned int flags)
+{
+    off64_t const room = std::min(refusedFrom, notCopiedFrom) - *target;
+    if (room > 0)
+        return ::syscall(SYS_copy_file_range, from, start, to, target, std::min<size_t>(size, room), flags);
+    errno = EACCES;
+    return -1;
+}
 
 extern "C" ssize_t pwrite64(int file, void const* data, size_t size, off64_t offset)
 {
@@ -371,7 +383,7 @@ TEST_F(EditableArchive, LacksNothingThatAFullNetworkDiskRefused)
                           {ZU_ARCHIVE_TAR_GZIP, 0, ~0ULL}};
     std::filesystem::create_directory(folder / "files");
     writeFile(folder / "files/a", "a");
-    writeFile(folder / "files/b", incompressible(300'000));
+    writeFile(folder / "files/b", incompressible(1'200'000));
     writeFile(folder / "files/c", "c");
     finder = makeObject<SegmentFinder>();
     std::wstring const files = wide(folder / "files"), other = wide(folder / "other");
@@ -384,7 +396,7 @@ TEST_F(EditableArchive, LacksNothingThatAFullNetworkDiskRefused)
         auto const refused = [&](auto const& action) {
             refusedFrom = room;
             EXPECT_EQ(statusOf(action), ZuStatus::accessDenied);
-            refusedFrom = std::numeric_limits<off64_t>::max();
+            refusedFrom = nowhere;
         };
         auto const pack = [&] {
             ZuPtr<ZuCreateArchiveFile> const writer = zuCreateArchiveFileEx(
@@ -411,6 +423,22 @@ TEST_F(EditableArchive, LacksNothingThatAFullNetworkDiskRefused)
         std::filesystem::remove(archive);
         EXPECT_EQ(filesBeside(), std::vector<std::string>{"files"});
     }
+}
+
+TEST_F(EditableArchive, CopiesWhatTheDiskDoesNotCopyByItself)
+{
+    Files const files = {{"large", incompressible(1'200'000)}, {"small", "text"}};
+    makeArchive(files);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    std::wstring const copy = wide(folder / "copy");
+    notCopiedFrom = 500'000;
+    EXPECT_EQ(statusOf([&] {
+                  open(context)->saveCopy(context, copy.c_str(), nullptr, ZU_ARCHIVE_ZIP, {}, nullptr, ZU_SORT_NONE);
+              }),
+              0U);
+    notCopiedFrom = nowhere;
+    archive = folder / "copy";
+    EXPECT_EQ(difference(readAll(context), files), "");
 }
 
 // Both would find the archive unchanged, and the later one replace what the other has put into it.

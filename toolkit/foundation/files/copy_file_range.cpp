@@ -1,21 +1,8 @@
 #include "foundation/files/copy_file_range.h"
 
-#include "foundation/files/system_error_status.h"
-
 #include <algorithm>
 #include <cerrno>
 #include <unistd.h>
-
-namespace {
-
-// Other file systems, special files, or one and the same file.
-bool cannotCopy(int error)
-{
-    return error == EXDEV || error == EINVAL || error == ENOSYS || error == EOPNOTSUPP || error == EBADF ||
-           error == EPERM || error == ETXTBSY;
-}
-
-} // namespace
 
 unsigned long long copyFileRange(FileStream& from, FileStream& to, unsigned long long size)
 {
@@ -30,11 +17,8 @@ unsigned long long copyFileRange(FileStream& from, FileStream& to, unsigned long
                                                 std::min<unsigned long long>(size - done, 1 << 30), 0);
         if (count < 0 && errno == EINTR)
             continue;
-        if (count < 0 && done == 0 && cannotCopy(errno))
-            return 0;
-        if (count < 0)
-            throwSystemError(to.getPath(), errno);
-        if (count == 0)
+        // A failure doesn't say whether it is the one file that can't be read, or the other that can't be written.
+        if (count <= 0)
             break;
         done += count;
     }

@@ -159,7 +159,7 @@ bool OldHeader::hasPathOf(ZipArchiveItem& item) const
     return rest.empty();
 }
 
-// Large data go from file to file inside the system. Answers how much came; nothing when that can't be done here.
+// Large data go from file to file inside the system. Answers how much came; the rest has to be read and written.
 unsigned long long copyInSystem(ZuStream* archive, ZuStream* output, ProgressStream& progress, unsigned long long size)
 {
     constexpr unsigned long long worthIt = 1 << 20, piece = 8 << 20;
@@ -186,12 +186,13 @@ void copyStored(ZuStream* archive, ZuStream* stored, ZuStream* output, ProgressS
                 unsigned long long size)
 {
     progress.reset(output, &item, ZU_PROGRESS_COPY_STORED, size, nullptr);
-    unsigned long long copied = copyInSystem(archive, output, progress, size);
-    if (copied == 0)
-        stored->copyTo(&progress, size, nullptr, &copied);
+    unsigned long long const passed = copyInSystem(archive, output, progress, size);
+    unsigned long long copied = 0;
+    if (passed < size)
+        (passed == 0 ? stored : archive)->copyTo(&progress, size - passed, nullptr, &copied);
     progress.close();
     // A cut entry must not take the place of a whole one.
-    if (copied != size)
+    if (passed + copied != size)
         throw ZuException(ZuStatus::missingData);
 }
 
