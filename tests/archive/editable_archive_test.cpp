@@ -425,6 +425,25 @@ TEST_F(EditableArchive, LacksNothingThatAFullNetworkDiskRefused)
     }
 }
 
+// It takes one to get at single files of a compressed TAR archive.
+TEST_F(EditableArchive, LacksNothingForWantOfATemporaryFile)
+{
+    runCommand("cd '" + folder.path().native() + "' && touch 1 2 3 4 5 && echo text > 6 && tar czf packed.tar.gz ?");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+    ZuStat name(L"6", ZuStatField::name);
+    ASSERT_TRUE(edited->addLink(context, name, zuCreateDataLinkMoniker(wide(folder / "packed.tar.gz").c_str(), L"6"),
+                                nullptr, adding(), 0));
+    auto const saveNew = [&] { edited->save(context, wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE); };
+    char const* const usual = std::getenv("TMPDIR");
+    ::setenv("TMPDIR", (folder / "missing").c_str(), 1);
+    EXPECT_EQ(statusOf(saveNew), ZuStatus::fileNotFound);
+    usual ? ::setenv("TMPDIR", usual, 1) : ::unsetenv("TMPDIR");
+    EXPECT_FALSE(std::filesystem::exists(archive));
+    saveNew();
+    EXPECT_EQ(readAll(context), (Files{{"6", "text\n"}}));
+}
+
 TEST_F(EditableArchive, CopiesWhatTheDiskDoesNotCopyByItself)
 {
     Files const files = {{"large", incompressible(1'200'000)}, {"small", "text"}};

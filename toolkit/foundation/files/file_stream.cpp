@@ -96,11 +96,17 @@ ZuPtr<FileStream> FileStream::createTemp(wchar_t const* folder, unsigned int* st
     if (!folder || !*folder)
         throw ZuException(ZuStatus::invalidArgument);
     auto const stream = makeObject<FileStream>(ZuFileAccess::readWrite, 0U, ZuFileDisposition::createAlways, flags);
-    unsigned int const result = g_pFileSystem->getTempFile(&stream->file_, stream->name_, folder, 0);
+    unsigned int result = 0;
+    try {
+        result = g_pFileSystem->getTempFile(&stream->file_, stream->name_, folder, 0);
+    } catch (ZuException const& failure) {
+        result = failure.getStatus();
+    }
     if (status)
         *status = result;
+    // As for a write that has failed: whoever packs a file would take it for one that can't be opened.
     else if (result)
-        throw ZuFileException(result, stream->name_, 0);
+        throw ZuFileException(result, folder, ZuStatus::fileError);
     if (result)
         return {};
     stream->descriptor_ = ::fileno(stream->file_);

@@ -49,19 +49,11 @@ unsigned int TempBufferStream::write(void const* buffer, unsigned int size)
     return size;
 }
 
-void TempBufferStream::makeFile()
-try {
-    file_ = FileStream::createTemp(folder_, nullptr, ZuFileFlag::temporary);
-} catch (ZuException const& failure) {
-    // As for a write that has failed: whoever packs a file would take it for one that can't be opened.
-    throw ZuFileException(failure.getStatus(), folder_, ZuStatus::fileError);
-}
-
 // What lies behind the position is about to be overwritten: the data that don't fit reach beyond it.
 void TempBufferStream::moveToFile()
 {
     if (!file_)
-        makeFile();
+        file_ = FileStream::createTemp(folder_, nullptr, ZuFileFlag::temporary);
     // A failed attempt may have written a part.
     file_->setSize(0);
     if (position_)

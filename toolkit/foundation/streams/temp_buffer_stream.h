@@ -26,7 +26,6 @@ public:
     unsigned int getStat(ZuStat*) override { return 0; }
 
 private:
-    void makeFile();
     void moveToFile();
 
     ZuBuffer memory_;
