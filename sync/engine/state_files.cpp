@@ -79,7 +79,8 @@ void forgetWhatMayBeBack(PairParts& pair)
         std::erase_if(tree->states, [&](auto const& state) {
             auto const& [path, entry] = state;
             std::wstring const counterpart = other.counterpartOf(*tree, path, false);
-            if (entry.isFolder() || !other.records(counterpart, false) || ItemVersion::at(counterpart))
+            if (entry.isFolder() || !other.records(counterpart, false) || ItemVersion::at(counterpart) ||
+                pair.innerDisks.isOutOfReach(tree->changeKey(path, false)))
                 return false;
             ItemVersion const now = ItemVersion::at(path);
             return !now || !isUntouched(now, entry.seen) ||
@@ -162,6 +163,20 @@ void compareFolders(PairParts& pair)
     }
 }
 
+// False when a folder isn't there. Only what the lists know tells that its disk is missing, so they stay as they are.
+bool makeGoodUnnotedSteps(PairParts& pair)
+{
+    if (!StepJournal::isMarked(pair.gapMark()))
+        return true;
+    if (!identifyRoot(pair.source, pair.roots) || !identifyRoot(pair.dest, pair.roots))
+        return false;
+    pair.lookForInnerDisks();
+    forgetWhatMayBeBack(pair);
+    compareFolders(pair);
+    pair.dirty = true;
+    return true;
+}
+
 void writeLines(StateList const& list, std::string (*lineOf)(std::wstring_view, StateEntry const&), std::ostream& out)
 {
     for (auto const& [path, entry] : list)
@@ -215,7 +230,7 @@ bool isStateMissing(PairParts const& pair)
     return !isEmptyFolder(pair.source.folder) || !isEmptyFolder(pair.dest.folder);
 }
 
-void loadStateFromDisk(PairParts& pair)
+bool loadStateFromDisk(PairParts& pair)
 {
     Replacement::finishInterrupted(pair.stateFiles.list(false), pair.stateFiles.list(true));
     for (Tree* const tree : pair.trees()) {
@@ -228,12 +243,9 @@ void loadStateFromDisk(PairParts& pair)
     readSeen(pair);
     replaySteps(pair);
     recordNotedCopies(pair);
-    if (StepJournal::isMarked(pair.gapMark())) {
-        forgetWhatMayBeBack(pair);
-        compareFolders(pair);
-        pair.dirty = true;
-    }
+    bool const isWhole = makeGoodUnnotedSteps(pair);
     forgetWhatOneListKnows(pair);
+    return isWhole;
 }
 
 void stateMissingIndex(PairParts& pair)

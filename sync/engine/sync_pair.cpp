@@ -87,16 +87,17 @@ void readOrRebuildState(PairParts& pair)
         dest.folder.clear();
         return;
     }
-    bool const isMissing = pair.mustCompare || isStateMissing(pair);
-    if (!isMissing)
-        loadStateFromDisk(pair);
     pair.roots = readNotedRoots(pair.stateFiles.roots());
+    bool const isMissing = pair.mustCompare || isStateMissing(pair);
+    bool isRead = !isMissing && loadStateFromDisk(pair);
     // An empty list tells that its folder is new.
     if (isMissing || source.states.empty() || dest.states.empty() || isRestored(source, pair.roots) ||
-        isRestored(dest, pair.roots))
+        isRestored(dest, pair.roots)) {
         stateMissingIndex(pair);
+        isRead = true;
+    }
     pair.mustCompare = false;
-    pair.isStateRead = true;
+    pair.isStateRead = isRead;
 }
 
 } // namespace

@@ -194,5 +194,28 @@ TEST_F(InnerDisk, MayGoAwayAfterTheScan)
     expectAgreement({{"disk/", ""}, {"disk/a", "text"}, {"disk/b", "from another device"}});
 }
 
+TEST_F(InnerDisk, MayBeMissingAfterARunThatCouldWriteNoState)
+{
+    disk.mount(inside / "docs/disk");
+    savePlain("docs/disk/a", "text");
+    cycle();
+    fs::rename(state, top / "elsewhere");
+    savePlain("docs/disk/b", "text");
+    EXPECT_ANY_THROW(cycle());
+    fs::rename(top / "elsewhere", state);
+    disk.unmount();
+
+    start();
+    cycle();
+    EXPECT_EQ(plain("docs/disk/a"), std::nullopt);
+    saveContainer("docs/disk/a", "from another device");
+    cycle();
+    disk.mount(inside / "docs/disk");
+    cycle();
+    cycle();
+    expectAgreement(
+        {{"docs/", ""}, {"docs/disk/", ""}, {"docs/disk/a", "from another device"}, {"docs/disk/b", "text"}});
+}
+
 } // namespace
 } // namespace Daxel

@@ -508,6 +508,34 @@ TEST_F(State, ThatCouldNotBeWrittenForAWhileDeletesNothingFromMovedFolders)
     EXPECT_EQ(encryptedTree(), plainTree());
 }
 
+// The disk with the containers isn't there yet when the system starts, but its empty mount point is.
+TEST_F(State, ThatCouldNotBeWrittenForAWhileStillTellsAMissingDisk)
+{
+    savePlain("a", "text");
+    savePlain("back", "text");
+    cycle();
+    fs::rename(state, top / "elsewhere");
+    fs::rename(inside / "back", top / "back");
+    EXPECT_ANY_THROW(cycle());
+    fs::rename(top / "back", inside / "back");
+    fs::rename(top / "elsewhere", state);
+    savePlain("a", "new text");
+    fs::rename(outside, top / "unplugged");
+    fs::create_directory(outside);
+
+    start();
+    cycle();
+    EXPECT_FALSE(pair->isOk());
+    EXPECT_TRUE(encryptedTree().empty());
+    start();
+    fs::remove_all(outside);
+    fs::rename(top / "unplugged", outside);
+    cycle();
+    cycle();
+    EXPECT_EQ(encryptedTree(), (Tree{{"a", "new text"}, {"back", "text"}}));
+    EXPECT_EQ(encryptedTree(), plainTree());
+}
+
 // Some programs give a file that they have changed its old date back.
 TEST_F(State, ThatCouldNotBeWrittenForAWhileStillTellsChangedFiles)
 {
