@@ -741,6 +741,42 @@ TEST_F(PairOfContainers, AFileCanBeDeletedAfterItWasSavedDuringItsCopy)
     EXPECT_FALSE(fs::exists(outside / "a.daxel"));
 }
 
+// Torrents are filled in any order, so no part of the finished file tells where the container came from.
+TEST_F(PairOfContainers, AnUnfinishedFileDoesNotComeBackUnderItsOldName)
+{
+    struct BusyFolder : CryptoSyncCopyHandler {
+        explicit BusyFolder(CryptoSyncCopyHandler const& handler) : CryptoSyncCopyHandler(handler) {}
+        bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) override
+        {
+            goOn(".2.");
+            bool const isCopied = CryptoSyncCopyHandler::copyFile(source, destination);
+            goOn("123");
+            return isCopied;
+        }
+        std::function<void(std::string const& text)> goOn;
+    };
+    std::time_t now = 1'700'000'000;
+    Clock::now = [&] { return now; };
+    Clock::sleep = [](auto) {};
+    start();
+    auto* const busy = new BusyFolder(handler);
+    pair.setSyncCopyHandler(busy);
+    save(inside / "film.part", "1..", now - 9);
+    busy->goOn = [&, time = now - 8](std::string const& text) mutable { save(inside / "film.part", text, time++); };
+    pair.syncCycle();
+    ASSERT_TRUE(fs::exists(outside / "film.part.daxel"));
+    busy->goOn = [](auto const&) {};
+    fs::rename(inside / "film.part", inside / "film");
+    for (int i = 0; i < 3; ++i) {
+        now += 10;
+        pair.syncCycle();
+    }
+    EXPECT_FALSE(fs::exists(inside / "film.part"));
+    EXPECT_FALSE(fs::exists(outside / "film.part.daxel"));
+    EXPECT_EQ(readFile(inside / "film"), "123");
+    EXPECT_TRUE(fs::exists(outside / "film.daxel"));
+}
+
 // The new key isn't known here yet, and another device renames the container.
 TEST_F(PairOfContainers, ARenamedContainerIsRecognisedAfterItsRekeying)
 {
