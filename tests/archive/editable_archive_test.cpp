@@ -637,6 +637,25 @@ TEST_F(EditableArchive, TakesTheFileThatWasNamedWhereverTheHostGoes)
     EXPECT_TRUE(std::filesystem::exists(folder / "there/in/file"));
 }
 
+TEST_F(EditableArchive, TakesAFileOfAFolderBelowAClosedOne)
+{
+    std::filesystem::create_directories(folder / "closed/open");
+    writeFile(folder / "closed/open/file", "text");
+    std::filesystem::path const before = std::filesystem::current_path();
+    std::filesystem::current_path(folder / "closed/open");
+    std::filesystem::permissions(folder / "closed", std::filesystem::perms::none);
+    ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, newContext(), nullptr, ZU_ARCHIVE_ZIP, nullptr);
+    {
+        WithoutRoot const user;
+        EXPECT_TRUE(edited->addFile(newContext(), L"file", nullptr, nullptr, nullptr, nullptr, 0));
+        ZuPtr<ZuStream> const output = zuCreateMemoryStream(nullptr, 1 << 16);
+        edited->saveCopyStream(newContext(), output, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
+        EXPECT_EQ(edited->itemCount(ZuItemFlag::file, true), 1);
+    }
+    std::filesystem::permissions(folder / "closed", std::filesystem::perms::owner_all);
+    std::filesystem::current_path(before);
+}
+
 TEST_F(EditableArchive, LeavesTheCopiedFileThatReplacesAMovedOne)
 {
     makeArchive({{"old", "old"}});

@@ -37,7 +37,8 @@ ZuString placeOf(ZuString const& path)
 {
     std::error_code error;
     std::filesystem::path const place = std::filesystem::absolute(nativeFromWide(path.view()), error);
-    return error ? path : ZuString(wideFromNative(place.native()).c_str());
+    // Somebody may work in a folder without being let through those above it.
+    return error || !exists(symlink_status(place, error)) ? path : ZuString(wideFromNative(place.native()).c_str());
 }
 
 } // namespace
