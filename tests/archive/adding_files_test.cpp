@@ -454,21 +454,44 @@ TEST_F(AddingFiles, ArchiveOfNothingButItselfReplacesNoFile)
 TEST_F(AddingFiles, ArchiveReplacesNoFileThatShouldMoveIntoIt)
 {
     writeFile(source / "other", "other");
-    for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_ZIP, ZU_ARCHIVE_TAR_GZIP}) {
+    constexpr struct {
+        ZU_ARCHIVE_TYPE type;
+        bool isMarkedLater;
+    } cases[] = {{ZU_ARCHIVE_ZIP, false}, {ZU_ARCHIVE_ZIP, true}, {ZU_ARCHIVE_TAR_GZIP, false}};
+    for (auto const& [type, isMarkedLater] : cases) {
         writeFile(archive, "the only copy");
-        ZuPtr<ZuItemOptions> const moving = zuCreateItemOptions(type);
-        moving->setSaveActions(ZuSaveAction::removeSource);
+        ZuPtr<ZuItemOptions> const options = zuCreateItemOptions(type);
+        options->setSaveActions(isMarkedLater ? 0 : ZuSaveAction::removeSource);
         ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, newContext(), nullptr, type);
-        for (fs::path const& path : {fs::path(archive), source / "other"})
-            edited->addFile(newContext(), wide(path).c_str(), nullptr, nullptr, moving, nullptr, 0);
-        EXPECT_EQ(statusOf([&] {
-                      edited->save(newContext(), wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
-                  }),
-                  ZuStatus::emptyArchive)
-            << type;
+        for (fs::path const& path : {fs::path(archive), source / "other"}) {
+            ZuArchiveItem* const item =
+                edited->addFile(newContext(), wide(path).c_str(), nullptr, nullptr, options, nullptr, 0);
+            if (isMarkedLater)
+                edited->modifyItemFlags(newContext(), item, ZuItemFlag::removeSource, 0, false);
+        }
+        for (char const* const attempt : {"first", "second"})
+            EXPECT_EQ(statusOf([&] {
+                          edited->save(newContext(), wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+                      }),
+                      ZuStatus::emptyArchive)
+                << type << attempt;
         EXPECT_EQ(readFile(archive), "the only copy") << type;
         EXPECT_EQ(readFile(source / "other"), "other") << type;
     }
+}
+
+// As a backup does that lies in the folder it saves.
+TEST_F(AddingFiles, ArchiveThatMovesNothingReplacesAnOlderOneAmongItsFiles)
+{
+    writeFile(archive, "yesterday's");
+    writeFile(source / "other", "other");
+    ZuPtr<ZuItemOptions> const options = zuCreateItemOptions(ZU_ARCHIVE_ZIP);
+    options->setSaveActions(ZuSaveAction::removeSource); // which only editable archives do
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(newContext());
+    for (fs::path const& path : {fs::path(archive), source / "other"})
+        writer->addFile(newContext(), wide(path).c_str(), nullptr, nullptr, options, nullptr, 0);
+    writer->saveFile(newContext(), 0);
+    EXPECT_EQ(names(), std::set<std::string>{"other"});
 }
 
 TEST_F(AddingFiles, PatternsSelectAndFiltersLeaveOut)

@@ -295,7 +295,9 @@ unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveIt
         return saveOriginal(context, item, writer, folder, name, result, out);
     }
     if (!*out) {
-        item->setFlags(0, sourceFlags);
+        // A save that fails for its sake leaves the mark: the next one would destroy the file.
+        if (!mayRemove || !writer->wouldReplaceMoved())
+            item->setFlags(0, sourceFlags);
         return 0;
     }
     copyAlternateStreams(context, *item, writer, **out);

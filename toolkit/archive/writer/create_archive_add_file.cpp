@@ -21,6 +21,14 @@ bool CreateArchive::onlyDestroys()
     return replaced_ && replaced_->isLeftOut() && (replaced_->wasToMove() || itemCount(ZuItemFlag::any, false) == 0);
 }
 
+bool CreateArchive::wouldReplaceMoved()
+{
+    if (!replaced_ || !replaced_->isLeftOut())
+        return false;
+    replaced_->noteMove();
+    return true;
+}
+
 namespace {
 
 OpenedFile openRegularFile(wchar_t const* path, unsigned int& status)
@@ -133,7 +141,7 @@ unsigned int CreateArchive::performAddFile(ZuArchiveContext* context, ZuStat& st
         // An archive in a folder that it takes in would go on swallowing its own end.
         if (isOutput(file.info)) {
             if (replaced_)
-                replaced_->leaveOut(options && options->getSaveActions() != 0);
+                replaced_->leaveOut();
             return 0;
         }
         file.stream->endAtKnownSize();

@@ -21,13 +21,9 @@ public:
     bool isWrittenOver() const { return !beside_; }
     ZuExtraStat::Info const& getFile() const { return file_; }
     // The archive was asked to take the file in, and didn't. Several threads may say so.
-    void leaveOut(bool wasToMove)
-    {
-        isLeftOut_ = true;
-        if (wasToMove)
-            wasToMove_ = true;
-    }
+    void leaveOut() { isLeftOut_ = true; }
     bool isLeftOut() const { return isLeftOut_; }
+    void noteMove() { wasToMove_ = true; }
     bool wasToMove() const { return wasToMove_; }
     // Moves the finished archive into place.
     void replace();
