@@ -18,5 +18,7 @@ function(daxel_add_tests name)
         list(JOIN arg_THREADED ":" patterns)
         set(selection TEST_FILTER "${patterns}")
     endif()
-    gtest_discover_tests(${name} ${selection} DISCOVERY_MODE PRE_TEST PROPERTIES LABELS cpp TIMEOUT 300)
+    # Beside other work, a sanitized program takes longer than the usual five seconds to list its tests.
+    gtest_discover_tests(${name} ${selection} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+                         PROPERTIES LABELS cpp TIMEOUT 300)
 endfunction()
