@@ -133,8 +133,14 @@ void importAccount(std::string const& email, std::string const& password)
     }
     myUser->newSproxy.clear();
     myUser->localDirty = true;
-    if (mySID->shash == previousSID->triedKey)
-        completeChange(previousSID->shash, password);
+    SID const former = *previousSID;
+    // The account may be parked as well, and shares this record: the former password must not come back from there.
+    if (myPID->urn == previousPID->urn) {
+        *previousSID = *mySID;
+        mySID = previousSID;
+    }
+    if (mySID->shash == former.triedKey)
+        completeChange(former.shash, password);
 }
 
 boost::shared_ptr<SID> findMySID(std::string const& url, std::string const& key)

@@ -465,6 +465,23 @@ TEST_F(AccountTest, KeepsItsNewPasswordWhenAnotherDeviceChangesTheUser)
     EXPECT_TRUE(login(email, "new"));
 }
 
+TEST_F(AccountTest, RefusesAFormerPasswordAlsoAfterAnotherSessionWasOpen)
+{
+    createAccount(email, "Owner", "old", "");
+    sync(true);
+    Dataset device, empty;
+    device.freeze();
+    login(email, "old");
+    changePassword("old", "new");
+    device.use();
+    sync(false);
+    login(email, "new");
+    empty.use();
+    device.use();
+    EXPECT_THROW(login(email, "old"), DaxelException);
+    EXPECT_TRUE(login(email, "new"));
+}
+
 // Its making was reported as done, although the connection broke before the end.
 TEST_F(AccountTest, IsCompletedBeforeAnotherOneTakesItsPlace)
 {
