@@ -13,10 +13,13 @@ namespace DaxelMeta {
 
 namespace {
 
+// What serialNames was when the live session was left last.
+auto namesWhenLeft = boost::make_shared<std::set<std::string>>();
+
 auto liveSession()
 {
     return std::tie(prikey_der, pubkey_b64, accessToken, myPID, mySID, myDevice, myUser, myAssets, myKeys, myRequests,
-                    myRights, myFeatures, myXPIDs);
+                    myRights, myFeatures, myXPIDs, namesWhenLeft);
 }
 
 void startEmptySession()
@@ -26,6 +29,7 @@ void startEmptySession()
     pubkey_b64.clear();
     mdClear(myUser);
     mdClear(myFeatures);
+    mdClear(namesWhenLeft);
 }
 
 } // namespace
@@ -45,14 +49,15 @@ void Dataset::freeze()
 {
     log("freeze");
     wipeParkedKey();
+    *namesWhenLeft = serialNames;
     parked_ = liveSession();
-    storedNames_ = serialNames;
     startEmptySession();
 }
 
 void Dataset::use()
 {
     log("use");
+    *namesWhenLeft = serialNames;
     if (!parked_) {
         startEmptySession();
         parked_ = liveSession();
@@ -61,7 +66,7 @@ void Dataset::use()
     liveSession() = *parked_;
     // The host may have stored another account meanwhile. From this one's store a former SID still has to go: it would
     // open the session with the former password.
-    serialNames.insert(storedNames_.begin(), storedNames_.end());
+    serialNames.insert(namesWhenLeft->begin(), namesWhenLeft->end());
     setAuthHeader();
 }
 

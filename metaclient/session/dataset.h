@@ -30,14 +30,13 @@ private:
     void wipeParkedKey();
     void log(char const* event) const;
 
-    // Private key, public key and access token, the account's own records, the lists.
+    // Private key, public key and access token, the account's own records, the lists, the names in the host's store.
     using Session = std::tuple<std::string, std::string, std::string, boost::shared_ptr<PID>, boost::shared_ptr<SID>,
                                boost::shared_ptr<Device>, boost::shared_ptr<User>, boost::shared_ptr<RecordList<Asset>>,
                                boost::shared_ptr<RecordList<AssetKey>>, boost::shared_ptr<RecordList<AssetRequest>>,
                                boost::shared_ptr<RecordList<AssetRight>>, boost::shared_ptr<RecordList<AssetFeature>>,
-                               boost::shared_ptr<RecordList<XPID>>>;
+                               boost::shared_ptr<RecordList<XPID>>, boost::shared_ptr<std::set<std::string>>>;
     std::optional<Session> parked_;
-    std::set<std::string> storedNames_;
 };
 
 } // namespace DaxelMeta

@@ -94,13 +94,15 @@ class Persistence(ServiceCase):
             client.createAccount(f"{name}@example.org", name, name, "")
             save(name)
             client.run("parked[name] = Dataset(); parked[name].freeze()", name=name)
-        client.run("parked['anna'].use()")
-        client.changePassword("anna", "new")
-        client.run("parked['anna'].freeze()")
-        for name in ("ben", "anna"):
-            client.run("parked[name].use()", name=name)
-            save(name)
-            self.assertHoldsTheSession(stores[name], client)
+        for former, password, isParkedAgain in [("anna", "new", True), ("new", "newer", False), ("newer", "last", False)]:
+            client.run("parked['anna'].use()")
+            client.changePassword(former, password)
+            if isParkedAgain:
+                client.run("parked['anna'].freeze()")
+            for name in ("anna", "ben"):
+                client.run("parked[name].use()", name=name)
+                save(name)
+                self.assertHoldsTheSession(stores[name], client)
 
     def test_makes_up_for_a_failed_save(self):
         store = Store()
