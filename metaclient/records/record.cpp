@@ -82,9 +82,8 @@ bool DaxelMetadata::upload(bool isNew, bool mayOverrule)
 bool DaxelMetadata::del()
 {
     DCSR().del(getSuffix());
-    // With an asset its rights and keys have gone. Kept here, they would let its guests into the next one of that urn.
-    if (dynamic_cast<Asset*>(this))
-        demandRefresh();
+    if (Asset const* const asset = dynamic_cast<Asset*>(this))
+        forgetGuests(*asset);
     else
         countOwnChange();
     return true;

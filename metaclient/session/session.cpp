@@ -74,6 +74,16 @@ void demandRefresh()
     myUser->localDirty = true;
 }
 
+void forgetGuests(Asset const& deleted)
+{
+    auto const isUnsent = [&](auto const& record) {
+        return record && record->id == 0 && record->asset == deleted.urn && record->participant != myPID->urn;
+    };
+    std::erase_if(*myRights, isUnsent);
+    std::erase_if(*myKeys, isUnsent);
+    demandRefresh();
+}
+
 void fetchRequestedAsset(AssetRequest const& request)
 {
     int const id = request.assetid;

@@ -59,6 +59,9 @@ void countOwnChange();
 // Makes the next sync read everything.
 void demandRefresh();
 
+// With an asset its rights and keys have gone. Kept here, they would let its guests into the next one of that urn.
+void forgetGuests(Asset const& deleted);
+
 // After asking for access: the asset's name and its owner are to be seen right away. Never fails.
 void fetchRequestedAsset(AssetRequest const& request);
 

@@ -317,15 +317,21 @@ class DevicesOfAGuest(SharedFolder):
 
 class DeletedFolder(SharedFolder):
     def test_lets_no_guest_into_the_next_one_of_its_name(self):
-        self.owner.sync(False)
-        self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
-        self.owner.sync(False)
-        self.owner.run("getMyAssets()[-1].delete(); del getMyAssets()[-1]")
-        self.owner.findOrAddAsset("Docs", "dropbox", "c1")
-        for _ in range(2):
+        for is_answer_sent in (True, False):
             self.owner.sync(False)
-        holders = self.owner.evaluate("{k.participant for k in AssetKey.query('asset', getMyAssets()[-1].urn)}")
-        self.assertEqual(holders, {self.owner.evaluate("getMyPID().urn")})
+            self.owner.run("respondToRequest(getMyRequests()[0], 'allow')")
+            if is_answer_sent:
+                self.owner.sync(False)
+            self.owner.run("getMyAssets()[-1].delete(); del getMyAssets()[-1]")
+            self.owner.findOrAddAsset("Docs", "dropbox", "c1")
+            for _ in range(2):
+                self.owner.sync(False)
+            holders = self.owner.evaluate("{k.participant for k in AssetKey.query('asset', getMyAssets()[-1].urn)}")
+            self.assertEqual(holders, {self.owner.evaluate("getMyPID().urn")})
+
+            self.guest.sync(False)
+            self.guest.askForAsset(self.owner.evaluate("getMyAssets()[-1].asAKF()"))
+            self.guest.sync(False)
 
 
 class PlantedRecords(SharedFolder):
