@@ -43,18 +43,28 @@ void uploadUser()
         myUser->sync();
 }
 
-bool isGone(DaxelException const& error)
+// Another device may have deleted the record. Or its number has become somebody else's, after the service was set back
+// to a backup.
+bool isDeviceLost()
 {
-    return error.isRefusal() && error.httpCode == 404;
+    Device stored;
+    stored.id = myDevice->id;
+    try {
+        return !stored.get();
+    } catch (DaxelException const& error) {
+        if (!error.isRefusal())
+            throw;
+        return true;
+    }
 }
 
-// Another device may have deleted the record. When the host has something new to say in it, this one is in use, though.
+// When the host has something new to say in a lost record, this device is in use.
 void uploadDevice()
 {
     try {
         myDevice->sync();
     } catch (DaxelException const& error) {
-        if (myDevice->id == 0 || !isGone(error))
+        if (myDevice->id == 0 || !error.isRefusal() || !isDeviceLost())
             throw;
         myDevice->id = 0;
         myDevice->sync();
@@ -207,8 +217,7 @@ void refreshDevice()
     try {
         myDevice->refresh();
     } catch (DaxelException const& error) {
-        // It may be deleted. Or its number has become somebody else's, after the service was set back to a backup.
-        if (!error.isRefusal())
+        if (!error.isRefusal()) // else it is lost
             throw;
     }
 }

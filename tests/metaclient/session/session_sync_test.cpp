@@ -222,6 +222,11 @@ TEST_F(SessionSync, GoesOnWithoutTheRecordOfItsDevice)
 
     answer("device/", 403, "{}"); // as for somebody else's
     EXPECT_NO_THROW(sync(true));
+    myDevice->changed();
+    for (int i = 0; i < 2; ++i)
+        answer("device/", 403, "{}");
+    EXPECT_NO_THROW(sync(false));
+    EXPECT_THAT(*Device::queryAll(), testing::SizeIs(1));
 }
 
 TEST_F(SessionSync, TakesWhatItCanReadFromAList)
