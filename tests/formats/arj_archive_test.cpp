@@ -49,6 +49,22 @@ TEST_F(ArjFiles, MayHaveNamesFromBeforeUtf8)
     EXPECT_EQ(difference(extract("old.arj"), old), "");
 }
 
+TEST_F(ArjFiles, WithSeveralNamesHaveTheirDataUnderEach)
+{
+    std::string const longName(40, 'n');
+    for (std::string const& name : {std::string("a"), longName}) {
+        writeFile(folder / name, noise);
+        std::filesystem::create_hard_link(folder / name, folder / (name + ".2"));
+        run("arj a linked.arj " + name + " " + name + ".2");
+    }
+    EXPECT_EQ(
+        difference(extract("linked.arj"), {{"a", noise}, {"a.2", noise}, {longName, noise}, {longName + ".2", noise}}),
+        "");
+    run("arj d linked.arj a");
+    EXPECT_FALSE(extract("linked.arj").contains("a.2"));
+    EXPECT_EQ(log->failures["a.2"], ZuStatus::missingData);
+}
+
 TEST_F(ArjFiles, OpenBehindAProgram)
 {
     run("arj a -r plain.arj text.txt sub/");

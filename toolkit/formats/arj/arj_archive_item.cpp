@@ -67,6 +67,16 @@ void ArjArchiveItem::join(ArjArchiveItem& continuation)
     checkSum_ = continuation.checkSum_;
 }
 
+void ArjArchiveItem::takeDataOf(ArjArchiveItem const& file)
+{
+    setStreamPosition(file.streamOffset_, file.streamSegment_, 0);
+    method_ = file.method_;
+    checkSum_ = file.checkSum_;
+    compressSize_ = file.compressSize_;
+    size_ = file.size_;
+    flags_ |= file.flags_ & (ZuItemFlag::compressed | ZuItemFlag::encrypted | ZuItemFlag::text);
+}
+
 ZU_COMPRESS_METHOD ArjArchiveItem::getCompressMethodID()
 {
     return method_ == 0 ? ZU_METHOD_STORE : static_cast<ZU_COMPRESS_METHOD>(255);

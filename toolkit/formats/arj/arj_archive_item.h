@@ -15,6 +15,8 @@ public:
     bool readHeader(ZuStream* stream, ArjExtract* arj);
     // Adds what the next volume holds of the entry.
     void join(ArjArchiveItem& continuation);
+    // A hard link has none of its own.
+    void takeDataOf(ArjArchiveItem const& file);
 
     unsigned int getCheckSum() override { return checkSum_; }
     void setCheckSum(unsigned int checkSum) { checkSum_ = checkSum; }

@@ -55,6 +55,9 @@ unsigned int ArjExtract::extract(ZuArchiveItem* item, ZuStream* in, ZuStream* ou
                 segment == firstSegment ? !(header_.flags & ArjHeader::continuation) : header_.goesOnWith(before);
             if (!isNext)
                 return ZuStatus::missingSegment;
+            // A hard link whose file isn't in the archive.
+            if (!header_.linkedFile.empty())
+                return ZuStatus::missingData;
             decodePart(in, out);
             if (header_.checkSum != ~runningCheckSum_)
                 return ZuStatus::wrongCheckValue;

@@ -18,7 +18,7 @@ struct ArjHeader {
         // The entry began in the volume before.
         continuation = 0x08,
     };
-    enum FileType : unsigned char { text = 1, archive = 2, folder = 3 };
+    enum FileType : unsigned char { text = 1, archive = 2, folder = 3, special = 6 };
     static constexpr unsigned char unixHost = 2;
 
     unsigned char host = 0;
@@ -35,6 +35,8 @@ struct ArjHeader {
     // Where the entry's data belong in the file, when this began in an earlier volume.
     unsigned int place = 0;
     std::string name;
+    // Of a hard link: the entry that has its data.
+    std::string linkedFile;
 
     // Whether the entry goes on with the file where the one before ends.
     bool goesOnWith(ArjHeader const& before) const

@@ -3,6 +3,8 @@
 #include "formats/arj/arj_extract_stream.h"
 #include "foundation/streams/extract_item_stream.h"
 
+#include <Brimcore/foundation/text_conversion.h>
+
 void* ArjExtractArchive::getInterface(unsigned int id)
 {
     void* const part = partOf<ArjExtractArchive>(this, id);
@@ -46,6 +48,11 @@ ZuPtr<BaseArchiveItem> ArjExtractArchive::readEntry()
         if (failure.getStatus() == ZuStatus::cancelled)
             throw;
         volumeStatus_ = failure.getStatus();
+    }
+    if (std::string const& linked = headers_.getHeader().linkedFile; !linked.empty()) {
+        ZuString const path(linked.data(), linked.size(), zuCodePageNative);
+        if (auto* const file = interfaceOf<ArjArchiveItem>(rootFolder_->findItem(path, ZuItemFlag::file)))
+            item->takeDataOf(*file);
     }
     return item;
 }

@@ -35,6 +35,23 @@ void require(bool isSound)
         throw ZuException(EntryChainStatus::damagedHeader);
 }
 
+// Empty for what isn't the target of a hard link.
+std::string hardLinkTarget(FieldReader record)
+{
+    constexpr unsigned char specialFile = 'U', hardLink = 1, longTarget = 31;
+    if (record.left() < 3 || record.take<unsigned char>() != specialFile)
+        return {};
+    record.take(1);
+    unsigned int const kindAndLength = record.take<unsigned char>();
+    if (kindAndLength >> 5 != hardLink)
+        return {};
+    std::size_t length = kindAndLength & longTarget;
+    if (length == longTarget && record.left() >= 2)
+        length = record.take<std::uint16_t>();
+    auto const target = record.take(std::min(length, record.left()));
+    return {target.begin(), target.end()};
+}
+
 } // namespace
 
 long long ArjExtract::findHeader(ZuStream* stream)
@@ -92,8 +109,15 @@ bool ArjExtract::readHeader(ZuStream* stream)
     header_.name.assign(bytes + nameAt, std::find(bytes + nameAt, bytes + size, '\0'));
     if (header_.host != ArjHeader::unixHost)
         std::ranges::replace(header_.name, '\\', '/');
-    while (unsigned int const extended = readSize(stream))
-        stream->seek(extended + checkSumSize, ZU_SEEK_CURRENT);
+    header_.linkedFile.clear();
+    while (unsigned int const extended = readSize(stream)) {
+        if (header_.fileType != ArjHeader::special || !header_.linkedFile.empty()) {
+            stream->seek(extended + checkSumSize, ZU_SEEK_CURRENT);
+            continue;
+        }
+        ZuBuffer const more = readExactly(stream, extended + checkSumSize, EntryChainStatus::damagedHeader);
+        header_.linkedFile = hardLinkTarget(fieldsOf(more.bytes(), extended));
+    }
     return true;
 }
 
