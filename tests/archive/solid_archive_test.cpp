@@ -76,6 +76,20 @@ TEST_F(SolidArchive, GivesWhatTheEditedTreeHolds)
     EXPECT_EQ(fs::hard_link_count(target / "c"), 2U);
 }
 
+// A backup of several days, say, from which somebody wants the last one.
+TEST_F(SolidArchive, GivesHardLinksTheirDataWithoutTheFile)
+{
+    open({item(L"monday", 0040700, ""), item(L"monday/letter", 0100644, "dear"), item(L"monday/photo", 0100644, "sky"),
+          item(L"tuesday", 0040700, ""), item(L"tuesday/copy", 0100644, "", ZU_LINK_HARD, L"monday/letter"),
+          item(L"tuesday/letter", 0100644, "", ZU_LINK_HARD, L"monday/letter"), item(L"tuesday/new", 0100644, "new"),
+          item(L"wednesday", 0100644, "", ZU_LINK_HARD, L"monday/photo")});
+    Files const expected{
+        {"tuesday/", ""}, {"tuesday/copy", "dear"}, {"tuesday/letter", "dear"}, {"tuesday/new", "new"}};
+    EXPECT_EQ(extract(L"tuesday*"), expected);
+    EXPECT_EQ(fs::hard_link_count(target / "tuesday/letter"), 2U);
+    EXPECT_EQ(extract(L"wednesday"), (Files{{"wednesday", "sky"}}));
+}
+
 TEST_F(SolidArchive, PatternsFindFoldersWithTheirModes)
 {
     open({item(L"closed", 0040700, ""), item(L"closed/empty", 0040750, ""), item(L"closed/file", 0100600, "x"),

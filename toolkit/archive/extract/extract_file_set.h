@@ -6,6 +6,8 @@
 
 #include <Brimcore/archive/items/item_set.h>
 
+#include <unordered_map>
+
 class ExtractFileSet : public ExtractFile {
 public:
     using ExtractFile::ExtractFile;
@@ -37,7 +39,10 @@ private:
 
     static unsigned int extractSolidHelper(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int phase,
                                            ZuPtr<ZuStream>& stream, unsigned int result, void* self);
-    unsigned int processExtractBegin(ZuArchiveItem* item);
+    void findDataTakers();
+    // What the offered item is to be extracted as. Null when nobody wants it, or has it already.
+    ZuArchiveItem* takeWanted(ZuArchiveItem* offered);
+    unsigned int processExtractBegin(ZuArchiveItem* offered);
     unsigned int processExtract(ZuArchiveItem* item, ZuPtr<ZuStream>& stream);
     unsigned int processExtractEnd(ZuArchiveItem* item, ZuPtr<ZuStream>& stream, unsigned int result);
     bool isWantedAs(ZuStat stat, ZuArchiveItem* item) const;
@@ -60,6 +65,8 @@ private:
     std::size_t wantedLeft_ = 0;
     unsigned int extracted_ = 0;
     std::vector<bool> met_;
+    // For files that nobody wants: a wanted hard link to each. Where the data go by only once, it gets them.
+    std::unordered_map<ZuArchiveItem*, ZuArchiveItem*> dataTakers_;
     // Whose data the item has: its own, or those of the file that a hard link names.
     ZuArchiveItem* itemFile_ = nullptr;
     ZuString itemPath_;

@@ -31,6 +31,8 @@ unsigned int ExtractFileSet::extractSolidSet(Selection const& selection)
     std::ranges::sort(wanted_);
     total_ = wantedLeft_ = wanted_.size();
     met_.assign(wanted_.size(), false);
+    if (!allItems_)
+        findDataTakers();
     beginSet(size);
     unsigned int const readerFlags = flags_ >> ZuExtractFileFlag::readerShift;
     // The reader counts items whose check values were wrong, too.
@@ -63,21 +65,42 @@ try {
     return failure.getStatus();
 }
 
-unsigned int ExtractFileSet::processExtractBegin(ZuArchiveItem* item)
+void ExtractFileSet::findDataTakers()
 {
+    dataTakers_.clear();
+    for (ZuArchiveItem* const item : wanted_) {
+        ZuArchiveItem* const file = linkKindOf(item) == ZU_LINK_HARD ? fileOfHardLink(archive_, item) : nullptr;
+        if (file && !std::ranges::binary_search(wanted_, file))
+            dataTakers_.emplace(file, item);
+    }
+}
+
+ZuArchiveItem* ExtractFileSet::takeWanted(ZuArchiveItem* offered)
+{
+    ZuArchiveItem* const real = realItemOf(offered);
+    auto const taker = dataTakers_.find(real);
+    ZuArchiveItem* const wanted = taker == dataTakers_.end() ? real : taker->second;
+    auto const found = std::ranges::lower_bound(wanted_, wanted);
+    std::size_t const at = found - wanted_.begin();
+    if (found == wanted_.end() || *found != wanted || met_[at])
+        return nullptr;
+    met_[at] = true;
+    --wantedLeft_;
+    return wanted == real ? offered : wanted;
+}
+
+unsigned int ExtractFileSet::processExtractBegin(ZuArchiveItem* offered)
+{
+    ZuArchiveItem* item = offered;
     if (allItems_) {
         if (staysOut(item))
             return ExtractionPass::skipItem;
     } else {
         if (wantedLeft_ == 0)
             return ExtractionPass::endWalk;
-        ZuArchiveItem* const real = realItemOf(item);
-        auto const found = std::ranges::lower_bound(wanted_, real);
-        std::size_t const at = found - wanted_.begin();
-        if (found == wanted_.end() || *found != real || met_[at])
+        item = takeWanted(offered);
+        if (!item)
             return ExtractionPass::skipItem;
-        met_[at] = true;
-        --wantedLeft_;
     }
     takeCheckResult();
     itemTarget_.reset();
@@ -109,7 +132,7 @@ unsigned int ExtractFileSet::processExtractBegin(ZuArchiveItem* item)
         if (told == ZuItemResult::cancelled || reported == ZuItemResult::cancelled)
             return ZuItemResult::cancelled;
     }
-    if (result == 0 && !resolveHardLink(item)) {
+    if (result == 0 && !resolveHardLink(item) && item == offered) {
         unsigned int const answer =
             context_ ? context_->notifyProgressResult(archive_, item, ZU_PROGRESS_LINK_MISSING, nullptr, linkMissing)
                      : 0;
