@@ -1,5 +1,8 @@
 #include "archive/editable/delay_archive.h"
 #include "archive/memory_archive.h"
+#include "helpers/cancelling_listener.h"
+#include "helpers/command.h"
+#include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
 
 #include <sys/stat.h>
@@ -97,6 +100,34 @@ TEST_F(SolidArchive, PatternsFindFoldersWithTheirModes)
     EXPECT_EQ(extract(L"closed*"), (Files{{"closed/", ""}, {"closed/empty/", ""}, {"closed/file", "x"}}));
     EXPECT_EQ(fs::status(target / "closed").permissions(), fs::perms(0700));
     EXPECT_EQ(fs::status(target / "closed/empty").permissions(), fs::perms(0750));
+}
+
+// Later extractions would take an empty file for the older version, and may leave it there.
+TEST_F(SolidArchive, LeavesNoPartOfAFileInAReadOnlyFolderWhenCancelled)
+{
+    fs::create_directory(folder / "closed");
+    writeFile(folder / "closed/file", "data");
+    fs::path const archive = folder / "closed.tar.gz";
+    runCommand("cd '" + folder.path().native() + "' && tar -czf closed.tar.gz --mode=a-w closed");
+    ZuPtr<ZuExtractArchiveFile> const packed = zuOpenArchiveFile(session, context, wide(archive).c_str());
+    fs::permissions(folder.path(), fs::perms::all);
+    bool isCancelled = true;
+    for (unsigned int at = 0; isCancelled; ++at) {
+        ZuPtr<CancellingListener> const listener = makeObject<CancellingListener>(at);
+        context->removeProgressListeners();
+        context->addProgressListener(listener);
+        fs::remove_all(target);
+        {
+            WithoutRoot const user;
+            try {
+                packed->extractFilePattern(context, L"*", wide(target).c_str(), nullptr, nullptr, nullptr, wholeTree);
+            } catch (ZuException const&) {
+            }
+        }
+        EXPECT_TRUE(!fs::exists(target / "closed/file") || readFile(target / "closed/file") == "data") << at;
+        isCancelled = listener->hasAsked();
+    }
+    EXPECT_TRUE(fs::exists(target / "closed/file"));
 }
 
 // What lies in front of an entry is decoded for it each time.

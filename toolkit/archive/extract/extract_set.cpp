@@ -108,6 +108,8 @@ unsigned int ExtractFileSet::extractItemSet(ZuArchiveItemSet* set, wchar_t const
         status = ZuStatus::foreignException;
     }
     --depth_;
+    // What a cancelled pass has begun can only go while its folder still allows that.
+    itemTarget_.reset();
     applyFolderStats();
     unsigned int const answer = setBegun_ ? end(status) : 0;
     if (status != 0)
