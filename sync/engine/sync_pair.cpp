@@ -187,7 +187,8 @@ void SyncPair::syncCycle()
 
 void SyncPair::scanSrcChanges()
 {
-    if (!parts_->isStateRead)
+    // A host that has gone into the background or ended another pair with this state has lost the lock by that.
+    if (!parts_->isStateRead || !parts_->stateLock.take(parts_->stateFiles.lock()))
         readOrRebuildState(*parts_);
     if (parts_->isElsewhere)
         return;

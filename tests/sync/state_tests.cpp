@@ -9,6 +9,8 @@
 #include <boost/date_time/posix_time/posix_time_types.hpp>
 
 #include <fcntl.h>
+#include <functional>
+#include <stdexcept>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -91,23 +93,49 @@ TEST_F(State, SurvivesARestart)
     EXPECT_EQ(plainTree(), encryptedTree());
 }
 
+// Works with a state until it's ended.
+class OtherProcess {
+public:
+    explicit OtherProcess(std::function<void()> const& takeState)
+    {
+        int begun[2];
+        char byte = 0;
+        if (::pipe(begun) != 0 || ::pipe(ended_) != 0)
+            throw std::runtime_error("No pipe");
+        process_ = ::fork();
+        if (process_ == 0) {
+            takeState();
+            ::close(ended_[1]);
+            bool const isSteered = ::write(begun[1], &byte, 1) == 1 && ::read(ended_[0], &byte, 1) == 0;
+            ::_exit(!isSteered);
+        }
+        ::close(begun[1]);
+        EXPECT_EQ(::read(begun[0], &byte, 1), 1);
+        ::close(begun[0]);
+        ::close(ended_[0]);
+    }
+
+    void end()
+    {
+        ::close(ended_[1]);
+        int status = -1;
+        ::waitpid(process_, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+
+private:
+    pid_t process_;
+    int ended_[2];
+};
+
 // The host may have been started twice.
 TEST_F(State, IsLeftToTheProcessThatWorksWithIt)
 {
     pair.reset();
-    int begun[2], ended[2];
-    ASSERT_TRUE(::pipe(begun) == 0 && ::pipe(ended) == 0);
-    pid_t const other = ::fork();
-    if (other == 0) {
+    OtherProcess other([this] {
         start();
         pair->setStatePath(state.wstring());
-        char byte = 0;
-        ::close(ended[1]);
-        bool const isSteered = ::write(begun[1], &byte, 1) == 1 && ::read(ended[0], &byte, 1) == 0;
-        ::_exit(!isSteered);
-    }
-    char byte;
-    ASSERT_EQ(::read(begun[0], &byte, 1), 1);
+    });
     start();
     fs::create_directory(top / "own state");
     for (fs::path const& folder : {top / "own state", state}) {
@@ -120,15 +148,25 @@ TEST_F(State, IsLeftToTheProcessThatWorksWithIt)
     EXPECT_EQ(container("a"), std::nullopt);
     EXPECT_EQ(messages().count(L"Another program keeps these folders in step"), 2u);
 
-    ::close(ended[1]);
-    int status = -1;
-    ::waitpid(other, &status, 0);
-    EXPECT_EQ(status, 0);
+    other.end();
     cycle();
     EXPECT_EQ(container("a"), "text");
     EXPECT_TRUE(pair->isOk());
-    for (int const end : {begun[0], begun[1], ended[0]})
-        ::close(end);
+}
+
+// A host may begin with its next pair before it ends the last one. The lock goes with the first that ends.
+TEST_F(State, IsSharedWithNobodyOnceAnotherPairHasEnded)
+{
+    std::unique_ptr<OpenPair> last = std::move(pair);
+    start();
+    last.reset();
+    OtherProcess other([this] { start(); });
+    savePlain("a", "text");
+    cycle();
+    EXPECT_EQ(container("a"), std::nullopt);
+    other.end();
+    cycle();
+    EXPECT_EQ(container("a"), "text");
 }
 
 // The user has moved on to a new folder, and the host keeps the pair and its state.
