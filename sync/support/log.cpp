@@ -7,11 +7,14 @@
 #include <log4cplus/helpers/property.h>
 #include <log4cplus/initializer.h>
 #include <log4cplus/layout.h>
+#include <log4cplus/nullappender.h>
 
 #include <cstdarg>
 #include <cstdio>
 #include <exception>
+#include <fcntl.h>
 #include <memory>
+#include <unistd.h>
 
 namespace Daxel {
 
@@ -52,8 +55,12 @@ void Log::init()
 {
     log4cplus::Logger root = rootLogger();
     // Each pair comes here, and a host may start a new one every minute while a disk is missing.
-    if (root.getAllAppenders().empty())
-        root.addAppender(log4cplus::SharedAppenderPtr(new log4cplus::ConsoleAppender));
+    if (root.getAllAppenders().empty()) {
+        // The number of a closed console goes to the next file that anybody opens, and the log would go into that.
+        bool const hasConsole = fcntl(STDOUT_FILENO, F_GETFD) >= 0;
+        root.addAppender(hasConsole ? log4cplus::SharedAppenderPtr(new log4cplus::ConsoleAppender)
+                                    : log4cplus::SharedAppenderPtr(new log4cplus::NullAppender));
+    }
     root.setLogLevel(log4cplus::INFO_LOG_LEVEL);
 }
 

@@ -5,6 +5,10 @@
 #include <gmock/gmock.h>
 #include <log4cplus/loggingmacros.h>
 
+#include <cstdio>
+#include <fcntl.h>
+#include <unistd.h>
+
 namespace Daxel {
 namespace {
 
@@ -73,6 +77,23 @@ TEST_F(LogFile, FollowsAConsoleThatManyPairsShare)
     testing::internal::CaptureStdout();
     LOG4CPLUS_INFO(Log::logger("COPYHANDLER"), "news");
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "INFO - news\n");
+}
+
+// As a service that has closed its standard handles.
+TEST_F(LogFile, StaysOutOfWhatGetsTheNumberOfAClosedConsole)
+{
+    log4cplus::Logger::getRoot().removeAllAppenders();
+    std::fflush(stdout);
+    int const console = ::dup(STDOUT_FILENO);
+    ::close(STDOUT_FILENO);
+    Log::init();
+    int const file = ::open((folder / "file").c_str(), O_WRONLY | O_CREAT, 0600);
+    LOG4CPLUS_INFO(Log::logger("COPYHANDLER"), "news");
+    std::fflush(stdout);
+    ::dup2(console, STDOUT_FILENO);
+    ::close(console);
+    EXPECT_EQ(file, STDOUT_FILENO);
+    EXPECT_EQ(readFile(folder / "file"), "");
 }
 
 TEST(LogFormat, CutsLongTexts)
