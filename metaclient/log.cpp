@@ -4,13 +4,18 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <fcntl.h>
 #include <string_view>
+#include <unistd.h>
 
 namespace DaxelMeta {
 
 namespace {
 
 constexpr int failuresUntilSilence = 5;
+
+// The number of a closed console goes to the next file that the host opens, and the log would go into that.
+bool const hasConsole = fcntl(STDOUT_FILENO, F_GETFD) >= 0;
 
 constexpr std::string_view mask = "***";
 
@@ -55,7 +60,7 @@ int netErrorCounter = 0;
 
 void logLine(int level, char const* format, ...)
 {
-    if (dmLogLevel < level)
+    if (!hasConsole || dmLogLevel < level)
         return;
     std::va_list arguments, again;
     va_start(arguments, format);

@@ -1,8 +1,9 @@
 """What scripts of the host find in the module and rely on."""
 
+import tempfile
 import unittest
 
-from client_process import Client, Refused, ServiceCase
+from client_process import Client, Refused, ServiceCase, run_client
 
 FUNCTIONS = """
     signText verifyText verifyMyText getPubkey lastRequest lastResponse lastAuthHeader lastHTTPCode serializeAll
@@ -197,6 +198,20 @@ except Exception as raised:
 
 
 class Log(ServiceCase):
+    def test_stays_out_of_a_file_that_has_the_number_of_a_closed_console(self):
+        with tempfile.NamedTemporaryFile() as file:
+            run_client("-c", """
+import os, sys
+os.close(1)
+from daxelmeta import *
+
+assert os.open(sys.argv[1], os.O_WRONLY) == 1
+setPrefix(sys.argv[2])
+setCertFile(sys.argv[3])
+DCSR().get("challenge")
+""", file.name, self.service.prefix, self.service.ca_file)
+            self.assertEqual(file.read(), b"")
+
     def test_holds_no_secrets(self):
         with Client(self.service, log_level=5) as owner:
             owner.createAccount("owner@example.org", "Owner", "open sesame", "")
