@@ -8,10 +8,13 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <exception>
 #include <filesystem>
 #include <stdexcept>
+#include <thread>
 
 namespace Daxel {
 
@@ -68,6 +71,22 @@ struct HostAnswer {
         }
     }
 };
+
+// A host's interpreter that ends stops each thread that comes back to it by unwinding its stack. The process would
+// abort where that meets a function that catches everything, so the thread waits here until the process has ended.
+int answerOf(KeyNotFoundCallback callback, std::string const& reference, HostAnswer& answer)
+{
+    char const* text = reference.c_str();
+    ProcessExit::Pause const hostAtWork;
+    try {
+        return callback(&text, static_cast<int>(reference.size()), &answer.key, &answer.folder);
+    } catch (...) {
+        if (std::current_exception()) // the host's own
+            throw;
+        while (true)
+            std::this_thread::sleep_for(std::chrono::hours(1));
+    }
+}
 
 } // namespace
 
@@ -141,12 +160,8 @@ void CryptoSyncCopyHandler::cb_registerKeyNotFound(KeyNotFoundCallback callback)
 bool CryptoSyncCopyHandler::askForKey(std::string const& reference, SecretString& key)
 {
     HostAnswer answer;
-    char const* text = reference.c_str();
     ProcessExit::interruptionPoint();
-    {
-        ProcessExit::Pause const hostAtWork;
-        answer.result = keyNotFoundCallback(&text, static_cast<int>(reference.size()), &answer.key, &answer.folder);
-    }
+    answer.result = answerOf(keyNotFoundCallback, reference, answer);
     ProcessExit::interruptionPoint();
     if (!answer.key || !*answer.key)
         return false;

@@ -6,10 +6,12 @@
 #include <daxsync.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <pthread.h>
 #include <thread>
 #include <unistd.h>
 
@@ -177,6 +179,34 @@ TEST(Host, MayExitDuringACycle)
     };
     for (int milliseconds = 1; milliseconds < 700; milliseconds += 1 + milliseconds / 4)
         EXPECT_EXIT(exitAfter(milliseconds), testing::ExitedWithCode(0), "") << milliseconds;
+}
+
+// Python stops a thread so that comes back to it while the process ends.
+TEST(Host, MayStopAThreadThatAsksForAKey)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    static TemporaryFolder const folder;
+    auto const exitOnceAsked = [] {
+        static std::atomic<bool> isAsked = false;
+        for (char const* const name : {"plain", "encrypted", "state"})
+            fs::create_directory(folder / name);
+        writeFile(folder / "plain/a", "text");
+        daxsync_pair* pair = nullptr;
+        daxsync_init(&pair);
+        setFolders(pair, folder);
+        daxsync_set_assetkey(pair, "me", 1, "forgotten", nullptr);
+        daxsync_clear_assets(pair);
+        daxsync_cb_register_keynotfound(pair, [](char const**, int, char**, char**) -> int {
+            isAsked = true;
+            pthread_exit(nullptr);
+        });
+        std::thread(daxsync_sync_cycle, pair).detach();
+        while (!isAsked)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        std::exit(0);
+    };
+    EXPECT_EXIT(exitOnceAsked(), testing::ExitedWithCode(0), "");
 }
 
 } // namespace
