@@ -63,6 +63,12 @@ TEST_F(ArjFiles, WithSeveralNamesHaveTheirDataUnderEach)
     run("arj d linked.arj a");
     EXPECT_FALSE(extract("linked.arj").contains("a.2"));
     EXPECT_EQ(log->failures["a.2"], ZuStatus::missingData);
+
+    // Where a cut file should go on, a link gives it no data of another one.
+    run("arj a -y -v250k set.arj a noise");
+    std::filesystem::rename(folder / "linked.arj", folder / "set.a01");
+    EXPECT_FALSE(extract("set.arj").contains("noise"));
+    EXPECT_TRUE(log->failures.contains("noise"));
 }
 
 TEST_F(ArjFiles, OpenBehindAProgram)

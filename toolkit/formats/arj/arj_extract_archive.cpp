@@ -42,17 +42,18 @@ ZuPtr<BaseArchiveItem> ArjExtractArchive::readEntry()
             return nullptr;
         openNextVolume();
     }
+    // Later the header may be that of a link which stands where a cut file should go on.
+    if (std::string const& linked = headers_.getHeader().linkedFile; !linked.empty()) {
+        ZuString const path(linked.data(), linked.size(), zuCodePageNative);
+        if (auto* const file = interfaceOf<ArjArchiveItem>(rootFolder_->findItem(path, ZuItemFlag::file)))
+            item->takeDataOf(*file);
+    }
     try {
         joinParts(*item);
     } catch (ZuException const& failure) {
         if (failure.getStatus() == ZuStatus::cancelled)
             throw;
         volumeStatus_ = failure.getStatus();
-    }
-    if (std::string const& linked = headers_.getHeader().linkedFile; !linked.empty()) {
-        ZuString const path(linked.data(), linked.size(), zuCodePageNative);
-        if (auto* const file = interfaceOf<ArjArchiveItem>(rootFolder_->findItem(path, ZuItemFlag::file)))
-            item->takeDataOf(*file);
     }
     return item;
 }
