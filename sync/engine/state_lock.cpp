@@ -13,7 +13,15 @@ bool StateLock::take(boost::filesystem::path const& file)
     // Where the disk takes no files, or knows no locks, the pair goes on without.
     struct flock whole {};
     whole.l_type = F_WRLCK;
-    return descriptor_ < 0 || fcntl(descriptor_, F_SETLK, &whole) == 0 || errno != EAGAIN;
+    if (descriptor_ < 0)
+        return true;
+    if (fcntl(descriptor_, F_SETLK, &whole) == 0) {
+        holder_ = getpid();
+        return true;
+    }
+    if (errno != EAGAIN)
+        return true;
+    return holder_ > 0 && fcntl(descriptor_, F_GETLK, &whole) == 0 && whole.l_pid == holder_;
 }
 
 void StateLock::release()
@@ -21,6 +29,7 @@ void StateLock::release()
     if (descriptor_ >= 0)
         close(descriptor_);
     descriptor_ = -1;
+    holder_ = -1;
 }
 
 } // namespace Daxel

@@ -169,6 +169,15 @@ TEST_F(State, IsSharedWithNobodyOnceAnotherPairHasEnded)
     EXPECT_EQ(container("a"), "text");
 }
 
+// The host prepares the pair, and goes on without it.
+TEST_F(State, MayBeLeftToAForkedProcess)
+{
+    savePlain("a", "text");
+    OtherProcess worker([this] { cycle(); });
+    EXPECT_EQ(container("a"), "text");
+    worker.end();
+}
+
 // The user has moved on to a new folder, and the host keeps the pair and its state.
 TEST_F(State, OfAFormerFolderIsForgotten)
 {
