@@ -4,6 +4,7 @@
 #include <log4cplus/configurator.h>
 #include <log4cplus/consoleappender.h>
 #include <log4cplus/fileappender.h>
+#include <log4cplus/helpers/loglog.h>
 #include <log4cplus/helpers/property.h>
 #include <log4cplus/initializer.h>
 #include <log4cplus/layout.h>
@@ -43,6 +44,12 @@ log4cplus::helpers::Properties synchronousProperties(boost::filesystem::path con
     return properties;
 }
 
+// The number of a closed console goes to the next file that anybody opens, and the log would go into that.
+bool isOpen(int console)
+{
+    return fcntl(console, F_GETFD) >= 0;
+}
+
 log4cplus::Logger rootLogger()
 {
     static log4cplus::Initializer const initializer;
@@ -55,12 +62,11 @@ void Log::init()
 {
     log4cplus::Logger root = rootLogger();
     // Each pair comes here, and a host may start a new one every minute while a disk is missing.
-    if (root.getAllAppenders().empty()) {
-        // The number of a closed console goes to the next file that anybody opens, and the log would go into that.
-        bool const hasConsole = fcntl(STDOUT_FILENO, F_GETFD) >= 0;
-        root.addAppender(hasConsole ? log4cplus::SharedAppenderPtr(new log4cplus::ConsoleAppender)
-                                    : log4cplus::SharedAppenderPtr(new log4cplus::NullAppender));
-    }
+    if (root.getAllAppenders().empty())
+        root.addAppender(isOpen(STDOUT_FILENO) ? log4cplus::SharedAppenderPtr(new log4cplus::ConsoleAppender)
+                                               : log4cplus::SharedAppenderPtr(new log4cplus::NullAppender));
+    if (!isOpen(STDERR_FILENO)) // where log4cplus tells that it can't write a log file
+        log4cplus::helpers::getLogLog().setQuietMode(true);
     root.setLogLevel(log4cplus::INFO_LOG_LEVEL);
 }
 

@@ -3,6 +3,7 @@
 #include "helpers/temporary_folder.h"
 
 #include <gmock/gmock.h>
+#include <log4cplus/helpers/loglog.h>
 #include <log4cplus/loggingmacros.h>
 
 #include <cstdio>
@@ -82,18 +83,23 @@ TEST_F(LogFile, FollowsAConsoleThatManyPairsShare)
 // As a service that has closed its standard handles.
 TEST_F(LogFile, StaysOutOfWhatGetsTheNumberOfAClosedConsole)
 {
-    log4cplus::Logger::getRoot().removeAllAppenders();
-    std::fflush(stdout);
-    int const console = ::dup(STDOUT_FILENO);
-    ::close(STDOUT_FILENO);
-    Log::init();
-    int const file = ::open((folder / "file").c_str(), O_WRONLY | O_CREAT, 0600);
-    LOG4CPLUS_INFO(Log::logger("COPYHANDLER"), "news");
-    std::fflush(stdout);
-    ::dup2(console, STDOUT_FILENO);
-    ::close(console);
-    EXPECT_EQ(file, STDOUT_FILENO);
-    EXPECT_EQ(readFile(folder / "file"), "");
+    std::filesystem::create_directory(folder / "syncpair.log"); // which can't be written
+    for (int const handle : {STDOUT_FILENO, STDERR_FILENO}) {
+        log4cplus::Logger::getRoot().removeAllAppenders();
+        std::fflush(stdout);
+        int const console = ::dup(handle);
+        ::close(handle);
+        Log::init();
+        int const file = ::open((folder / "file").c_str(), O_WRONLY | O_CREAT, 0600);
+        LOG4CPLUS_INFO(Log::logger("COPYHANDLER"), "news");
+        Log::init(boost::filesystem::path(folder.path().native()));
+        std::fflush(stdout);
+        ::dup2(console, handle);
+        ::close(console);
+        EXPECT_EQ(file, handle);
+        EXPECT_EQ(readFile(folder / "file"), "");
+    }
+    log4cplus::helpers::getLogLog().setQuietMode(false);
 }
 
 TEST(LogFormat, CutsLongTexts)
