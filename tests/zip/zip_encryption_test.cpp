@@ -89,6 +89,16 @@ TEST_F(ZipTest, NoPasswordKeepsTheRightOneFromItsTurn)
             ASSERT_TRUE(writer->saveFile(context, 0));
             EXPECT_EQ(difference(readAll(newContext({std::to_string(wrong), password})), {{name, content}}), "");
         }
+        // Nor what has gone into a pipe or a compressed archive.
+        for (ZU_ARCHIVE_TYPE const type : {ZU_ARCHIVE_TAR, ZU_ARCHIVE_TAR_GZIP, ZU_ARCHIVE_GZIP}) {
+            SCOPED_TRACE(type);
+            ZuPtr<ZuArchiveContext> const context = newContext({std::to_string(wrong), password});
+            ZuPtr<ZuCreateArchiveFile> const writer =
+                zuCreateArchiveFile(session, context, wide(archive).c_str(), type, nullptr, nullptr);
+            EXPECT_NO_THROW(writer->addExistingItem(context, reader, item, nullptr, nullptr, nullptr));
+            ASSERT_TRUE(writer->saveFile(context, 0));
+            EXPECT_EQ(difference(readAll(newContext(), type), {{name, content}}), "");
+        }
         archive = source;
     }
 

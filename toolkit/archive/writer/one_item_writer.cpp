@@ -1,6 +1,5 @@
 #include "archive/writer/one_item_writer.h"
 
-#include "archive/extract/extraction_pass.h"
 #include "archive/writer/verified_copy.h"
 
 #include <Brimcore/foundation/file_names.h>
@@ -93,7 +92,7 @@ ZuArchiveItem* OneItemWriter::copyItem(ZuArchiveContext* context, ZuExtractArchi
     ZuPtr<ArchiveContext> own = ownContext(context);
     if (!own)
         own = ArchiveContext::create(session_);
-    ZuPtr<ZuStream> const data = source->extractStream(own, item, extractDecoded);
+    ZuPtr<ZuStream> const data = openForPipe(own, *source, *item);
     if (!data)
         throw ZuException(ZuStatus::missingObject);
     ZuPtr<ZuStream> out;

@@ -8,3 +8,6 @@
 // much went to the target, which is closed then.
 unsigned long long copyVerified(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& item, ZuStream* data,
                                 ZuStream* target);
+
+// The item's decoded data for copyVerified, into a target that can't go back: an encoder or a pipe.
+ZuPtr<ZuStream> openForPipe(ArchiveContext* context, ZuExtractArchive& source, ZuArchiveItem& item);

@@ -320,9 +320,12 @@ void TarCreateArchive::copyStored(ZuExtractArchive& source, TarArchiveItem& item
 void TarCreateArchive::copyData(ZuExtractArchive& source, ZuArchiveItem& item, ZuItemOptions* options)
 {
     ZuPtr<ArchiveContext> const context = entry_.context ? entry_.context : ArchiveContext::create(session_);
-    ZuPtr<ZuStream> const data = source.extractStream(context, &item, extractDecoded);
+    ZuPtr<ZuStream> const out = openData(options, ZU_PROGRESS_STORE, true);
+    bool const canGoBack = out->getStat(nullptr) & ZuStreamState::canSeek;
+    ZuPtr<ZuStream> const data =
+        canGoBack ? source.extractStream(context, &item, extractDecoded) : openForPipe(context, source, item);
     if (!data)
         throw ZuException(ZuStatus::missingObject);
-    if (copyVerified(context, source, item, data, openData(options, ZU_PROGRESS_STORE, true)) < item.getSize())
+    if (copyVerified(context, source, item, data, out) < item.getSize())
         throw ZuException(TarStatus::missingData);
 }
