@@ -118,6 +118,28 @@ TEST_F(RarFiles, AreCopiedIntoOtherArchives)
     EXPECT_EQ(readAll(context), Files({{"sub/a", "first"}, {"z", "last"}}));
 }
 
+// The library gives their data only by way of files.
+TEST_F(RarFiles, LeaveNothingOutOfOtherArchivesForWantOfATemporaryFile)
+{
+    write("a.rar", "a|||first\nb|16||second\n");
+    auto const saveLinkTo = [&](wchar_t const* item) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+        ZuStat name(item, ZuStatField::name);
+        edited->addLink(context, name, zuCreateDataLinkMoniker(wide(folder / "a.rar").c_str(), item), nullptr,
+                        itemOptions(), 0);
+        return statusOf([&] { edited->save(context, wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE); });
+    };
+    EXPECT_EQ(saveLinkTo(L"b"), ZuStatus::fileNotFound);
+    char const* const usual = std::getenv("TMPDIR");
+    ::setenv("TMPDIR", (folder / "missing").c_str(), 1);
+    EXPECT_EQ(saveLinkTo(L"a"), ZuStatus::fileNotFound);
+    usual ? ::setenv("TMPDIR", usual, 1) : ::unsetenv("TMPDIR");
+    EXPECT_FALSE(std::filesystem::exists(archive));
+    EXPECT_EQ(saveLinkTo(L"a"), 0);
+    EXPECT_EQ(readAll(newContext()), (Files{{"a", "first"}}));
+}
+
 TEST_F(RarFiles, TurnTheLibrarysCodesIntoStatuses)
 {
     struct {

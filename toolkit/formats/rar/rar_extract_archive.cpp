@@ -25,8 +25,10 @@ constexpr unsigned int closingFailed = 300, readingFailed = 305;
     case Rar::unknownFormat:
         throw ZuException(notRar);
     case Rar::openFailed:
-    case Rar::createFailed:
         throw ZuFileException(ZuStatus::fileNotFound, path, 0);
+    case Rar::createFailed:
+        // Only of temporary files.
+        throw ZuFileException(ZuStatus::fileNotFound, path, ZuStatus::fileError);
     case Rar::closeFailed:
         throw ZuFileException(closingFailed, path, 0);
     case Rar::readFailed:
@@ -185,7 +187,15 @@ void RarExtractArchive::openArchive(Rar::OpenMode mode, std::span<char> comment)
     operation_->openVolume.clear();
     library_.setCallback(handle_.get(), MyRarCallback, operation_->id);
     if (mode == Rar::extract && temporaryFolder_.empty())
-        g_pFileSystem->createTempFolder(temporaryFolder_, archiveOptions_->getTempPath());
+        makeTemporaryFolder();
+}
+
+void RarExtractArchive::makeTemporaryFolder()
+try {
+    g_pFileSystem->createTempFolder(temporaryFolder_, archiveOptions_->getTempPath());
+} catch (ZuException const& failure) {
+    // As for a write that has failed: whoever packs an entry would take it for one that can't be read.
+    throw ZuFileException(failure.getStatus(), archiveOptions_->getTempPath(), ZuStatus::fileError);
 }
 
 bool RarExtractArchive::readHeader(std::span<char> comment)

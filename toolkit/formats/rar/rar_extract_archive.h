@@ -61,6 +61,7 @@ private:
 
     // Begins anew at the first header.
     void openArchive(Rar::OpenMode mode, std::span<char> comment = {});
+    void makeTemporaryFolder();
     // False at the archive's end.
     bool readHeader(std::span<char> comment = {});
     // Where an entry is skipped, or fails, its parts in further volumes come with headers of their own.
