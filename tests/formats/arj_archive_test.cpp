@@ -64,11 +64,15 @@ TEST_F(ArjFiles, WithSeveralNamesHaveTheirDataUnderEach)
     EXPECT_FALSE(extract("linked.arj").contains("a.2"));
     EXPECT_EQ(log->failures["a.2"], ZuStatus::missingData);
 
-    // Where a cut file should go on, a link gives it no data of another one.
-    run("arj a -y -v250k set.arj a noise");
+    // Where a cut file should go on, a link gives it no data of another one, and gets none of the set's own.
+    run("echo newer > a && touch -d 2020-02-02 a && arj a -y -v150k set.arj a noise");
     std::filesystem::rename(folder / "linked.arj", folder / "set.a01");
-    EXPECT_FALSE(extract("set.arj").contains("noise"));
-    EXPECT_TRUE(log->failures.contains("noise"));
+    Files const found = extract("set.arj");
+    EXPECT_TRUE(found.contains("a"));
+    for (char const* const name : {"noise", "a.2"}) {
+        EXPECT_FALSE(found.contains(name)) << name;
+        EXPECT_TRUE(log->failures.contains(name)) << name;
+    }
 }
 
 TEST_F(ArjFiles, OpenBehindAProgram)

@@ -43,11 +43,8 @@ ZuPtr<BaseArchiveItem> ArjExtractArchive::readEntry()
         openNextVolume();
     }
     // Later the header may be that of a link which stands where a cut file should go on.
-    if (std::string const& linked = headers_.getHeader().linkedFile; !linked.empty()) {
-        ZuString const path(linked.data(), linked.size(), zuCodePageNative);
-        if (auto* const file = interfaceOf<ArjArchiveItem>(rootFolder_->findItem(path, ZuItemFlag::file)))
-            item->takeDataOf(*file);
-    }
+    if (std::string const& linked = headers_.getHeader().linkedFile; !linked.empty())
+        followLink(*item, linked);
     try {
         joinParts(*item);
     } catch (ZuException const& failure) {
@@ -56,6 +53,16 @@ ZuPtr<BaseArchiveItem> ArjExtractArchive::readEntry()
         volumeStatus_ = failure.getStatus();
     }
     return item;
+}
+
+void ArjExtractArchive::followLink(ArjArchiveItem& link, std::string const& path)
+{
+    auto* const file = interfaceOf<ArjArchiveItem>(
+        rootFolder_->findItem(ZuString(path.data(), path.size(), zuCodePageNative), ZuItemFlag::file));
+    // In the volume of another set the path may mean another file. All names of one have the same date.
+    bool const isSure = loadStatus_ != ZuStatus::missingSegment;
+    if (file && (isSure || file->getDate(ZU_DATE_MODIFY) == link.getDate(ZU_DATE_MODIFY)))
+        link.takeDataOf(*file);
 }
 
 void ArjExtractArchive::joinParts(ArjArchiveItem& item)

@@ -20,6 +20,8 @@ private:
     bool findFirstEntry() override;
     ZuPtr<BaseArchiveItem> readEntry() override;
     void openNextVolume();
+    // Gives a hard link the data of its file.
+    void followLink(ArjArchiveItem& link, std::string const& path);
     // Adds the parts in the next volumes.
     void joinParts(ArjArchiveItem& item);
 
