@@ -166,9 +166,12 @@ void compareFolders(PairParts& pair)
 // False when a folder isn't there. Only what the lists know tells that its disk is missing, so they stay as they are.
 bool makeGoodUnnotedSteps(PairParts& pair)
 {
+    // The mark lies there, too.
+    if (!identifyRoot(pair.source, pair.roots))
+        return false;
     if (!StepJournal::isMarked(pair.gapMark()))
         return true;
-    if (!identifyRoot(pair.source, pair.roots) || !identifyRoot(pair.dest, pair.roots))
+    if (!identifyRoot(pair.dest, pair.roots))
         return false;
     pair.lookForInnerDisks();
     forgetWhatMayBeBack(pair);

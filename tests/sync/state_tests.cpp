@@ -583,6 +583,28 @@ TEST_F(State, ThatCouldNotBeWrittenForAWhileStillTellsAMissingDisk)
     EXPECT_EQ(encryptedTree(), plainTree());
 }
 
+// The disk with the plain files comes after the start, and only it knows that there are steps which nobody has noted.
+TEST_F(State, ThatCouldNotBeWrittenForAWhileWaitsForTheDiskThatKnows)
+{
+    savePlain("back", "text");
+    savePlain("a", "text");
+    cycle();
+    fs::rename(state, top / "elsewhere");
+    fs::rename(inside / "back", top / "back");
+    EXPECT_ANY_THROW(cycle());
+    fs::rename(top / "back", inside / "back");
+    fs::rename(top / "elsewhere", state);
+    fs::rename(inside, top / "unplugged");
+    fs::create_directory(inside);
+
+    start();
+    fs::remove(inside);
+    fs::rename(top / "unplugged", inside);
+    cycle();
+    EXPECT_EQ(plainTree(), (Tree{{"a", "text"}, {"back", "text"}}));
+    EXPECT_EQ(encryptedTree(), plainTree());
+}
+
 // Some programs give a file that they have changed its old date back.
 TEST_F(State, ThatCouldNotBeWrittenForAWhileStillTellsChangedFiles)
 {
