@@ -24,7 +24,7 @@ public:
     boost::filesystem::path roots() const { return file("_roots.txt"); }
     boost::filesystem::path disks() const { return file("_disks.txt"); }
     boost::filesystem::path steps() const { return file("_steps.txt"); }
-    // Empty; see StateLock.
+    // See StateLock.
     boost::filesystem::path lock() const { return file("_lock"); }
 
 private:

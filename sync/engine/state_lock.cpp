@@ -2,26 +2,58 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 namespace Daxel {
 
-bool StateLock::take(boost::filesystem::path const& file)
+namespace {
+
+// The host holds the first byte until it ends, and whoever works the second. The file needn't have them.
+constexpr off_t hostByte = 0, workByte = 1;
+
+struct flock bytes(short type, off_t first, off_t last)
+{
+    struct flock lock {};
+    lock.l_type = type;
+    lock.l_start = first;
+    lock.l_len = last - first + 1;
+    return lock;
+}
+
+bool setLock(int descriptor, struct flock const& lock)
+{
+    return fcntl(descriptor, F_SETLK, &lock) == 0;
+}
+
+bool isHost(int descriptor, pid_t process)
+{
+    struct flock lock = bytes(F_WRLCK, hostByte, hostByte);
+    return process > 0 && fcntl(descriptor, F_GETLK, &lock) == 0 && lock.l_pid == process;
+}
+
+} // namespace
+
+StateLock::Holder StateLock::take(boost::filesystem::path const& file)
 {
     if (descriptor_ < 0 && !file.empty())
         descriptor_ = open(file.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
     // Where the disk takes no files, or knows no locks, the pair goes on without.
-    struct flock whole {};
-    whole.l_type = F_WRLCK;
     if (descriptor_ < 0)
-        return true;
-    if (fcntl(descriptor_, F_SETLK, &whole) == 0) {
-        holder_ = getpid();
-        return true;
-    }
-    if (errno != EAGAIN)
-        return true;
-    return holder_ > 0 && fcntl(descriptor_, F_GETLK, &whole) == 0 && whole.l_pid == holder_;
+        return Holder::self;
+    if (setLock(descriptor_, bytes(F_WRLCK, hostByte, workByte)))
+        host_ = getpid();
+    else if (errno == EAGAIN &&
+             !(isHost(descriptor_, host_) && setLock(descriptor_, bytes(F_WRLCK, workByte, workByte))))
+        return Holder::other;
+    return isOutOfDate() ? Holder::selfAgain : Holder::self;
+}
+
+void StateLock::endTurn()
+{
+    if (descriptor_ >= 0)
+        setLock(descriptor_, bytes(F_UNLCK, workByte, workByte));
 }
 
 void StateLock::release()
@@ -29,7 +61,18 @@ void StateLock::release()
     if (descriptor_ >= 0)
         close(descriptor_);
     descriptor_ = -1;
-    holder_ = -1;
+    host_ = user_ = -1;
+}
+
+// Whoever takes over from another process makes the file longer by a byte, by which that one sees it later on.
+bool StateLock::isOutOfDate()
+{
+    struct stat status {};
+    off_t const turn = fstat(descriptor_, &status) == 0 ? status.st_size : turn_;
+    pid_t const user = std::exchange(user_, getpid());
+    bool const isTakenOver = user > 0 && (user != user_ || turn != turn_);
+    turn_ = isTakenOver && ftruncate(descriptor_, turn + 1) == 0 ? turn + 1 : turn;
+    return isTakenOver;
 }
 
 } // namespace Daxel

@@ -61,18 +61,26 @@ void setFolder(PairParts& pair, Tree& changed, std::wstring const& folder)
     }
 }
 
+// Whoever comes second reads what the first one has written, once that one has ended its turn.
+bool takeTurn(PairParts& pair)
+{
+    StateLock::Holder const holder = pair.stateLock.take(pair.stateFiles.lock());
+    bool const wasElsewhere = std::exchange(pair.isElsewhere, holder == StateLock::Holder::other);
+    if (holder != StateLock::Holder::self) {
+        pair.isStateRead = false;
+        pair.innerDisks = {};
+    }
+    if (pair.isElsewhere && !wasElsewhere) {
+        SYNCPAIR_ERROR("Another program keeps these folders in step: %s", pair.stateFiles.folder().c_str());
+        pair.putNotification(L"ERROR", L"Another program keeps these folders in step");
+    }
+    return !pair.isElsewhere;
+}
+
 void readOrRebuildState(PairParts& pair)
 {
-    // Whoever comes second reads what the first one has written, once that one has ended.
-    bool const wasElsewhere = std::exchange(pair.isElsewhere, !pair.stateLock.take(pair.stateFiles.lock()));
-    if (pair.isElsewhere) {
-        pair.isStateRead = false;
-        if (!wasElsewhere) {
-            SYNCPAIR_ERROR("Another program keeps these folders in step: %s", pair.stateFiles.folder().c_str());
-            pair.putNotification(L"ERROR", L"Another program keeps these folders in step");
-        }
+    if (!takeTurn(pair))
         return;
-    }
     PrivateFolder::clearAbandoned(pair.tempFolder);
     Tree &source = pair.source, &dest = pair.dest;
     // A cloud client would send the plain copies away that lie in the temporary folder for a moment.
@@ -161,6 +169,7 @@ void SyncPair::initState()
 {
     try {
         readOrRebuildState(*parts_);
+        parts_->stateLock.endTurn();
     } catch (...) {
         // Half a state would make the other half look deleted, or new.
         parts_->ok = false;
@@ -172,9 +181,13 @@ void SyncPair::syncCycle()
 {
     // The host waits between two cycles only when the last one has ended, however it did.
     struct EndOfCycle {
-        int& phase;
-        ~EndOfCycle() { phase = 7; }
-    } const end{parts_->phase};
+        PairParts& pair;
+        ~EndOfCycle()
+        {
+            pair.phase = 7;
+            pair.stateLock.endTurn();
+        }
+    } const end{*parts_};
 
     parts_->phase = 9;
     scanSrcChanges();
@@ -188,10 +201,10 @@ void SyncPair::syncCycle()
 void SyncPair::scanSrcChanges()
 {
     // A host that has gone into the background or ended another pair with this state has lost the lock by that.
-    if (!parts_->isStateRead || !parts_->stateLock.take(parts_->stateFiles.lock()))
-        readOrRebuildState(*parts_);
-    if (parts_->isElsewhere)
+    if (!takeTurn(*parts_))
         return;
+    if (!parts_->isStateRead)
+        readOrRebuildState(*parts_);
     scanUntilQuiet(*parts_, parts_->source, 6, [](int, ScanResult const& found, int changes) {
         // Whoever moves folders about isn't done yet.
         bool const foldersMove = found.foldersAdded != 0 || found.foldersDeleted != 0;
@@ -233,6 +246,7 @@ void SyncPair::syncEnd()
     parts_->phase = 7;
     for (Tree* const tree : parts_->trees())
         tree->changes.clear();
+    parts_->stateLock.endTurn();
 }
 
 bool SyncPair::isOk() const

@@ -178,6 +178,37 @@ TEST_F(State, MayBeLeftToAForkedProcess)
     worker.end();
 }
 
+// The first one has crashed, or was only to begin. The others have inherited what the host knew before that.
+TEST_F(State, IsReadAnewAfterTheTurnOfAForkedProcess)
+{
+    savePlain("a", "text");
+    cycle();
+    for (bool const isHostNext : {false, true}) {
+        fs::rename(inside / "a", top / "trash");
+        OtherProcess([this] { cycle(); }).end();
+        EXPECT_EQ(container("a"), std::nullopt);
+        fs::rename(top / "trash", inside / "a");
+        if (isHostNext)
+            cycle();
+        else
+            OtherProcess([this] { cycle(); }).end();
+        EXPECT_EQ(plain("a"), "text");
+        EXPECT_EQ(container("a"), "text");
+    }
+}
+
+TEST_F(State, IsLeftToTheForkedProcessInTheMiddleOfItsTurn)
+{
+    OtherProcess worker([this] { pair->scanSrcChanges(); });
+    savePlain("a", "text");
+    cycle();
+    OtherProcess([this] { cycle(); }).end();
+    EXPECT_EQ(container("a"), std::nullopt);
+    worker.end();
+    cycle();
+    EXPECT_EQ(container("a"), "text");
+}
+
 // The user has moved on to a new folder, and the host keeps the pair and its state.
 TEST_F(State, OfAFormerFolderIsForgotten)
 {
