@@ -38,6 +38,9 @@ TEST_F(SavedOrder, KeepsFoldersTogether)
         }
         ASSERT_TRUE(
             edited->renameItem(context, edited->findItem(L"open/moved", ZuItemFlag::any), nullptr, L"closed/moved"));
+        ZuStat copy(L"open/copy", ZuStatField::name);
+        edited->addLink(context, copy, edited->createLocalLink(edited->findItem(L"closed/inner/b", ZuItemFlag::file)),
+                        nullptr, nullptr, 0);
         edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
 
         std::string const list = run("tar -tf " + archive.native());

@@ -30,6 +30,9 @@ public:
                 others_.push_back(item);
         }
         runs_ = FolderRuns(entries_);
+        for (ZuArchiveItem* const item : others_)
+            for (ZuArchiveItem* const folder : foldersAround(item))
+                lateFolders_.insert(folder);
     }
 
     void run()
@@ -54,6 +57,13 @@ public:
 
     // The items for which the pass brings no data: these lie elsewhere, or went to another item already.
     std::vector<ZuArchiveItem*> const& getOthers() const { return others_; }
+
+    // Those into which the others go, once they are there.
+    void saveLateFolders()
+    {
+        lateFolders_.clear();
+        complete(&archive_.rootFolder_);
+    }
 
 private:
     // The reader answers with no more than a status, whether it has failed itself or what it writes to.
@@ -149,7 +159,7 @@ private:
     {
         std::vector<ZuArchiveItem*> around = foldersAround(item);
         // Their entry comes when all is there.
-        std::erase_if(around, [&](ZuArchiveItem* folder) { return runs_.isScattered(folder); });
+        std::erase_if(around, [&](ZuArchiveItem* folder) { return comesLast(folder); });
         std::size_t const common = std::ranges::mismatch(around, openFolders_).in1 - around.begin();
         leaveFolders(common);
         for (std::size_t i = common; i < around.size(); ++i) {
@@ -157,6 +167,8 @@ private:
             openFolders_.push_back(around[i]);
         }
     }
+
+    bool comesLast(ZuArchiveItem* folder) const { return runs_.isScattered(folder) || lateFolders_.contains(folder); }
 
     void leaveFolders(std::size_t depth)
     {
@@ -173,10 +185,11 @@ private:
         while (ZuArchiveItem* const entry = folders->next()) {
             if (savedFolders_.contains(entry))
                 continue;
-            if (!runs_.isScattered(entry))
+            if (!comesLast(entry))
                 saveFolder(entry);
             complete(interfaceOf<ZuArchiveFolder>(entry));
-            saveFolder(entry);
+            if (!lateFolders_.contains(entry))
+                saveFolder(entry);
         }
         ZuPtr<ZuIterator> const files =
             folder->itemIterator(ZuItemFlag::file, false, ZU_SORT_NONE, ZuItemFlag::deleted);
@@ -239,6 +252,7 @@ private:
     std::vector<ZuArchiveItem*> others_;
     std::unordered_set<ZuArchiveItem*> fromElsewhere_;
     FolderRuns runs_;
+    std::unordered_set<ZuArchiveItem*> lateFolders_;
     std::unordered_set<ZuArchiveItem*> savedFolders_;
     // Around the entry that came last, from the top.
     std::vector<ZuArchiveItem*> openFolders_;
@@ -255,4 +269,5 @@ void DelayArchive::saveSolid(ArchiveContext* context, CreateArchive* writer)
     isSourceBusy_ = false;
     saveFiles(context, writer, pass.getOthers());
     saveFiles(context, writer, waitingFiles_);
+    pass.saveLateFolders();
 }
