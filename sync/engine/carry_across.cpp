@@ -128,6 +128,9 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());
             if (--tries <= 0 || kind == ItemKind::folder || !mayHelpToWait(error.code()))
                 return std::nullopt;
+        } catch (std::exception const& error) { // no memory, or a host's own
+            SYNCPAIR_ERROR("doCopy() %s: %s", nativeFromWide(source).c_str(), error.what());
+            return std::nullopt;
         }
     }
 }

@@ -134,7 +134,9 @@ TEST_F(Cycle, TriesAFailedCopyAgain)
     cycle();
     savePlain("a", "new");
     savePlain("b", "text");
-    handler->duringCopy = [](auto const&) { return false; };
+    handler->duringCopy = [](boost::filesystem::path const& source) {
+        return source.filename() == "b" ? throw std::bad_alloc() : false;
+    };
     pair->clearNotifications();
     cycle();
     EXPECT_EQ(messages(), (std::multiset<std::wstring>{L"Could not copy a", L"Could not copy b"}));
