@@ -1,4 +1,5 @@
-// Packs a folder, lists the archive and extracts it: pack_folder FOLDER ARCHIVE TARGET, with the password as input.
+// Packs a folder, lists the archive and extracts it: pack_folder FOLDER ARCHIVE TARGET. It reads the password twice, a
+// line each: to encrypt and to decrypt.
 
 #include <Brimcore/archive/archive_factories.h>
 

@@ -11,6 +11,8 @@ enum ZU_EXTRACT_LT : unsigned int { ZU_LOCK_SHARED = 0, ZU_LOCK_OWN_STREAM = 1, 
 namespace ZuExtractFlag {
 
 inline constexpr unsigned int raw = 0x0001; // the stored bytes
+// The item's own data. Without this or raw those in a ZIP archive can't be read. That they are damaged, only the
+// progress listeners are told.
 inline constexpr unsigned int verify = 0x0004 | 0x0008;
 inline constexpr unsigned int eolShift = 8; // a ZU_EOL for the target
 inline constexpr unsigned int progress = 0x1000;

@@ -90,6 +90,6 @@ BRIMCORE_FUNCTION ZuPtr<ZuStream> zuCreateBufferedStream(ZuStream* parent, unsig
 BRIMCORE_FUNCTION ZuPtr<ZuStream> zuCreateDecodeStream(ZuStream* parent, ZU_ENCODE_TYPE type, unsigned int size);
 BRIMCORE_FUNCTION ZuPtr<ZuStream> zuCreateEncodeStream(ZuStream* parent, ZU_ENCODE_TYPE type, ZU_EOL eol,
                                                        unsigned int size);
-// Without a block the stream makes one of its own.
+// Without a block the stream makes one of its own. Neither grows: what has no room isn't written.
 BRIMCORE_FUNCTION ZuPtr<ZuStream> zuCreateMemoryStream(unsigned char* block, unsigned int size);
 BRIMCORE_FUNCTION ZuPtr<ZuStream> zuCreateSubStream(ZuStream* parent, unsigned long long length);

@@ -1,4 +1,5 @@
-// OpenPGP keys in files, as other programs export them.
+// OpenPGP keys in files, as other programs export them. Whoever writes a message gets the keys to sign and encrypt with
+// from here: the user's stores, ZuStoreType::ownKeys and addressBook, hold only X.509 certificates.
 
 #pragma once
 

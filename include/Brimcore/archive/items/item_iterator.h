@@ -27,7 +27,7 @@ class BRIMCORE_API ZuIterator : public ZuObject {
 public:
     virtual void reset() = 0;
     virtual bool hasNext() = 0;
-    // Null at the end. The items belong to their tree.
+    // Null at the end. The items belong to their tree: hold the archive for as long as you use the iterator.
     virtual ZuArchiveItem* next() = 0;
 
 protected:

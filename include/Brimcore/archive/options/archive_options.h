@@ -78,7 +78,8 @@ protected:
     ~ZuArchiveOptions() = default;
 };
 
-// The directory of a ZIP archive.
+// The directory of a ZIP archive, or the encryption of an OpenPGP message: the context's password listener answers the
+// passphrase, the recipients' certificates or both.
 class BRIMCORE_API ZuArchiveOptionsCD : public ZuArchiveOptions {
 public:
     virtual ZU_COMPRESS_METHOD getCompressMethodID(unsigned short* level, unsigned short* options) = 0;

@@ -72,6 +72,7 @@ public:
     // The length of the key follows from the method; only RC2 and RC4 have a choice. Flags of 0 ask for a password,
     // others are bits of ZuEncryptFlag. Where neither the context's listener nor the recipients have anything to
     // encrypt with, an item of a ZIP archive is stored in the clear: a listener without a password answers cancelled.
+    // Items of other formats always are. An OpenPGP message is encrypted as a whole, as ZuArchiveOptionsCD says.
     virtual void setEncryptMethod(ZU_ENCRYPT_METHOD method, unsigned int keyBits, unsigned int flags) = 0;
     virtual ZU_EOL getEOLMode() = 0;
     virtual void setEOLMode(ZU_EOL mode) = 0;
@@ -92,8 +93,8 @@ public:
     virtual void setPathStorage(ZU_PATH_STORE storage) = 0;
     virtual wchar_t const* getRelativePath() = 0;
     virtual void setRelativePath(wchar_t const* path) = 0;
-    // Whoever holds one of these certificates can decrypt the items. There is no list until one is set, and
-    // addRecipient throws: zuCreateCertificateStore makes an empty one of the type ZuStoreType::memory.
+    // Whoever holds one of these certificates can decrypt the items of a ZIP archive. There is no list until one is
+    // set, and addRecipient throws: zuCreateCertificateStore makes an empty one of the type ZuStoreType::memory.
     virtual ZuPtr<ZuCertificateStore> getRecipientList() = 0;
     virtual void setRecipientList(ZuCertificateStore* store) = 0;
     virtual void addRecipient(ZuCertificate* certificate, unsigned int flags) = 0;

@@ -5,7 +5,7 @@
 #include <Brimcore/foundation/object.h>
 
 // What setAuthMethod asks for. The list alone signs nothing: without one of these bits a ZIP archive is written
-// unsigned, and nobody is told. An OpenPGP message needs only the list.
+// unsigned, and nobody is told. An OpenPGP message needs only the list, that of the archive's options.
 namespace ZuAuthMethod {
 
 // Answered for an item that was read: other tools have signed it in their way.
