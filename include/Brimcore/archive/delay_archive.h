@@ -36,7 +36,8 @@ public:
                                          unsigned int clear, bool recurse) = 0;
     virtual ZuArchiveItem* renameItem(ZuArchiveContext* context, ZuArchiveItem* item, ZuArchiveFolder* folder,
                                       wchar_t const* name) = 0;
-    // Writes the archive to the file of that name; without a name it takes the place of the old one.
+    // Writes the archive to the file of that name; without a name it takes the place of the old one. All items are new
+    // afterwards: those that a host has still got are gone.
     virtual void save(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat, ZuArchiveOptions* options,
                       ZuItemOptions* itemOptions, ZU_ITEM_SORT sort) = 0;
     virtual ZuPtr<ZuDelayArchive> saveCopy(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat,
