@@ -297,6 +297,10 @@ Pair prepare(fs::path inside, fs::path outside)
     fs::create_directories(home.folder);
     fs::permissions(home.folder, fs::perms::owner_all); // the state and the log tell the names of all files
     fs::path const state = home.pairs / pairName(inside, outside), usedKey = state / "asset_key";
+    // Plain files are moved out of the folder for the containers. Mixed up, the two would send them to the cloud.
+    if (!fs::exists(state) && holdsContainers(inside) && !holdsContainers(outside))
+        throw std::runtime_error("The folder for the plain files comes first, and this one holds containers:\n" +
+                                 inside.native() + "\nIf it's the right one, move them out of it.");
     std::string const key = keyFor(home, outside, usedKey);
 
     // Later on, a missing folder may be an unmounted disk.

@@ -45,6 +45,8 @@ until_true '[ -e encrypted/Bücher/large.daxel ] && [ $(ls encrypted | wc -l) = 
 stop
 other_device
 diff -r -x .rid plain other/plain || fail "the other device got something else"
+timeout 20 "$sync_folders" encrypted plain > log 2>&1 || :
+[ -e plain/empty ] || fail "who mixes the folders up sends the plain files away"
 
 # What happens while the host is away arrives when it's back; what happens later, in the next cycle.
 echo new > other/plain/Bücher/new
