@@ -98,7 +98,8 @@ BRIMCORE_API int daxsync_ok(daxsync_pair* pair);
 
 /* {"notifications":[{"type":"SYNC","message":"…"},…]}, with "ERROR" for failures. "STL exception, check logs" stands
  * for whatever only the log explains, such as a folder that is missing. Answers the text's length; release it with
- * freeme. The notifications stay until they are cleared. */
+ * freeme. The notifications stay until they are cleared, and come again with each cycle for what keeps failing: clear
+ * them after each, or the memory fills up. */
 BRIMCORE_API int daxsync_get_notifications_JSON(daxsync_pair* pair, wchar_t** out);
 BRIMCORE_API void daxsync_clear_notifications(daxsync_pair* pair);
 
