@@ -19,7 +19,7 @@ inline constexpr unsigned int alternateStreams = 0x20;
 class BRIMCORE_API ZuArchiveAddFile {
 public:
     // A file, or a folder: with ZuAddFlag::recurse it brings its contents. A stored name is used as it is. Null when
-    // nothing was added: the progress end tells why.
+    // nothing was added: the progress end tells why, unless there is nothing at that path.
     virtual ZuArchiveItem* addFile(ZuArchiveContext* context, wchar_t const* path, ZuArchiveFolder* folder,
                                    wchar_t const* storedName, ZuItemOptions* options, ZuItemFilter* filter,
                                    unsigned int flags) = 0;
