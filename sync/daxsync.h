@@ -35,7 +35,7 @@ BRIMCORE_API void daxsync_set_state_path(daxsync_pair* pair, char const* folder)
 BRIMCORE_API void daxsync_set_source_folder(daxsync_pair* pair, char const* folder);
 /* Their containers. Neither of the two folders may lie in the other. A plain file that gets here is moved to the other
  * one; but hidden ones at the top are the cloud client's, and stay. So a user who mixes the two up would send his plain
- * files away: look for containers before the first start. */
+ * files away: before the first start, see that the plain folder holds no containers. */
 BRIMCORE_API void daxsync_set_dest_folder(daxsync_pair* pair, char const* folder);
 /* Plain copies lie here for a moment, so it must be outside of both, too. What a killed process has left of them goes
  * in daxsync_init_state. */
