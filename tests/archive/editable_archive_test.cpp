@@ -1233,6 +1233,42 @@ TEST_F(EditableArchive, CrossesFileSystemsAndWipesTheOldFile)
     }
 }
 
+// An archive that everybody may read can lie in a folder that only its owner may enter.
+TEST_F(EditableArchive, IsOpenToNobodyElseInTheTemporaryFolder)
+{
+    struct Visitor : ZuCounted<ZuProgressListener> {
+        explicit Visitor(std::filesystem::path const& place) : folder(place) {}
+        unsigned int progressBegin(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                   unsigned long long) override
+        {
+            using std::filesystem::perms;
+            if (kind != ZU_PROGRESS_COPY) // of the finished archive, to the other file system
+                return 0;
+            for (auto const& entry : std::filesystem::directory_iterator(folder))
+                EXPECT_EQ(entry.status().permissions() & ~perms::owner_all, perms::none);
+            return 0;
+        }
+        unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS, wchar_t const*,
+                                 unsigned int) override
+        {
+            return 0;
+        }
+
+        std::filesystem::path const folder;
+    };
+    TemporaryFolder const elsewhere("/dev/shm");
+    makeArchive({{"old", "old"}});
+    std::filesystem::permissions(archive, std::filesystem::perms(0644));
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    context->addProgressListener(makeObject<Visitor>(elsewhere.path()));
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    edited->setComment(L"new");
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setTempPath(wide(elsewhere.path()).c_str());
+    save(edited, context, options);
+    EXPECT_EQ(std::filesystem::status(archive).permissions(), std::filesystem::perms(0644));
+}
+
 TEST_F(EditableArchive, IsSavedWhereModesCantBeChanged)
 {
     TemporaryFolder const elsewhere("/dev/shm");

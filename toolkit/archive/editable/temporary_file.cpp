@@ -5,14 +5,15 @@
 #include <Brimcore/foundation/replace_file.h>
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <unistd.h>
+
 TemporaryFile TemporaryFile::inFolder(wchar_t const* folder)
 {
-    std::FILE* file = nullptr;
-    ZuString name;
-    if (unsigned int const status = g_pFileSystem->getTempFile(&file, name, folder, 0))
-        throw ZuFileException(status, folder, 0);
-    g_pFileSystem->closeFile(file);
-    return TemporaryFile(std::move(name));
+    ZuString own;
+    g_pFileSystem->createTempFolder(own, folder);
+    ZuString name = own;
+    name.append(L"/archive");
+    return TemporaryFile(std::move(name), std::move(own));
 }
 
 TemporaryFile TemporaryFile::beside(wchar_t const* target)
@@ -27,4 +28,6 @@ TemporaryFile TemporaryFile::beside(wchar_t const* target)
 TemporaryFile::~TemporaryFile()
 {
     g_pFileSystem->deleteFile(name_);
+    if (!folder_.empty())
+        ::rmdir(nativeFromWide(folder_.view()).c_str());
 }
