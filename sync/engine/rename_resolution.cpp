@@ -6,6 +6,8 @@
 #include "support/path_relations.h"
 #include "support/process_exit.h"
 
+#include <sys/stat.h>
+
 #include <string>
 #include <unordered_set>
 #include <utility>
@@ -223,12 +225,38 @@ private:
                                 : before.kind != renamed.kind ? "the other folder hasn't got it"
                                                               : "it was saved in the other folder, too");
         if (canMove)
-            pair_.carryParents(tree1_, to, tree2_);
+            makeParents(from, to);
         if (!wasMoved && !pair_.renameHandler(otherFrom, otherTo))
             return refuse(from, "the other folder's item couldn't be moved");
         pair_.putNotification(L"SYNC", std::wstring(L"Renamed ").append(lastComponent(from)));
         tree2_.updateStateListByParent(otherFrom, otherTo, isFolder);
         return true;
+    }
+
+    // A folder that another device has renamed is made anew here, while its files move. Whom the old one kept out, the
+    // new one doesn't let in.
+    void makeParents(std::wstring const& from, std::wstring const& to)
+    {
+        std::wstring const former = folderOf(from), folder = folderOf(to);
+        if (folder == tree1_.folder || ItemVersion::at(counterpart(folder, true)))
+            return;
+        bool const isRenamed = former != tree1_.folder && !ItemVersion::at(former);
+        if (isRenamed)
+            makeParents(former, folder);
+        pair_.carryParents(tree1_, to, tree2_);
+        if (isRenamed)
+            keepOthersOut(counterpart(former, true), counterpart(folder, true));
+    }
+
+    static std::wstring folderOf(std::wstring const& path) { return path.substr(0, path.rfind(L'/')); }
+
+    static void keepOthersOut(std::wstring const& former, std::wstring const& folder)
+    {
+        ItemVersion const old = ItemVersion::at(former), made = ItemVersion::at(folder);
+        unsigned int const excess = made.rights & ~old.rights & (S_IRWXG | S_IRWXO);
+        if (old.kind == ItemKind::folder && made.kind == ItemKind::folder && excess != 0 &&
+            chmod(nativeFromWide(folder).c_str(), made.rights & ~excess) != 0)
+            SYNCPAIR_DEBUG("keepOthersOut() chmod() failed for %s", nativeFromWide(folder).c_str());
     }
 
     std::wstring counterpart(std::wstring const& path, bool isFolder) const

@@ -106,6 +106,32 @@ TEST_F(Renames, MovePlainFilesAfterTheirContainers)
     expectBoth({{"papers/", ""}, {"papers/a", "text"}, {"papers/b", "text"}});
 }
 
+TEST_F(Renames, LetNobodyIntoAPrivateFolder)
+{
+    auto const rightsOf = [&](char const* name) { return fs::status(inside / name).permissions(); };
+    savePlain("home/private/deep/a", "one");
+    savePlain("home/private/b", "two");
+    fs::permissions(inside / "home/private", fs::perms::owner_all);
+    fs::perms const usual = rightsOf("home");
+    cycle();
+    fs::rename(outside / "home/private", outside / "home/papers");
+    fs::rename(outside / "home", outside / "moved");
+    cycle();
+    EXPECT_EQ(rightsOf("moved/papers"), fs::perms::owner_all);
+    EXPECT_EQ(rightsOf("moved/papers/deep"), usual);
+    // What only some of its files go to is another folder, and may be meant for everybody.
+    fs::create_directory(outside / "shown");
+    fs::rename(outside / "moved/papers/b.daxel", outside / "shown/b.daxel");
+    cycle();
+    expectBoth({{"moved/", ""},
+                {"moved/papers/", ""},
+                {"moved/papers/deep/", ""},
+                {"moved/papers/deep/a", "one"},
+                {"shown/", ""},
+                {"shown/b", "two"}});
+    EXPECT_EQ(rightsOf("shown"), usual);
+}
+
 TEST_F(Renames, AreCopiedAndDeletedWhenTheHandlerRefuses)
 {
     savePlain("a", "one");
