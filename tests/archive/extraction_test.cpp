@@ -550,6 +550,18 @@ TEST_F(Extraction, HardLinksLeadToTheFileOfTheSameExtraction)
     EXPECT_EQ(fs::hard_link_count(target / "third"), 1U);
 }
 
+TEST_F(Extraction, LeavesNoArchiveOpenWhereOneContextServesMany)
+{
+    auto const openFiles = [] { return std::distance(fs::directory_iterator("/proc/self/fd"), {}); };
+    makeZip(archive, {{"file", "content"}, {"link", "file", 0120777}, {"twin", "", 0100644, "file", true}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    auto const before = openFiles();
+    for (int i = 0; i < 5; ++i)
+        EXPECT_EQ(extract(extracting(), wholeTree, i % 2, context), 3U);
+    // The last one may be asked for a further link.
+    EXPECT_LE(openFiles(), before + 1);
+}
+
 // In place of a link to a folder come all the files in it. But not for ever: links may double them at each step.
 TEST_F(Extraction, CopiesWhatLinksLeadTo)
 {

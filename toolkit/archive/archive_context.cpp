@@ -143,6 +143,20 @@ ZuPtr<ZuObject> ArchiveContext::setArchiveObject(ZuArchiveRootFolder* root, wcha
     return old;
 }
 
+void ArchiveContext::forgetAbandoned()
+{
+    decltype(archiveObjects_) abandoned; // closed when the lock is gone
+    std::lock_guard const lock(mutex_);
+    for (auto next = archiveObjects_.begin(); next != archiveObjects_.end();) {
+        auto const archive = next++;
+        auto const& [root, objects] = *archive;
+        root->addRef();
+        bool const isHeldElsewhere = root->release() > 1;
+        if (!isHeldElsewhere && objects.size() == 1 && objects.contains(ContextObject::writtenFiles))
+            abandoned.insert(archiveObjects_.extract(archive));
+    }
+}
+
 ZuPtr<ZuStream> ArchiveContext::getArchiveStream(ZuArchiveRootFolder* root)
 {
     std::lock_guard const lock(mutex_);

@@ -25,6 +25,8 @@ inline constexpr wchar_t const* decryptMethods = L"zu_DecryptMethods";
 inline constexpr wchar_t const* ownCertificates = L"zu_MyStore";
 inline constexpr wchar_t const* addressBook = L"ZuAddressBook";
 inline constexpr wchar_t const* passwordCache = L"zu_PwdCache";
+// Of an archive: where its files were written, for the hard links among them.
+inline constexpr wchar_t const* writtenFiles = L"LinkExtractMap";
 
 } // namespace ContextObject
 
@@ -55,6 +57,10 @@ public:
     void setArchiveLocator(ZuArchiveLocator* locator) override { setLocked(locator_, locator); }
     unsigned int getFlags() override { return flags_; }
     void setFlags(unsigned int flags) override { flags_ = flags; }
+
+    // Lets the archives go that nobody else holds, if only their written files are noted here. Those notes would keep
+    // each archive's file open for as long as there is a context.
+    void forgetAbandoned();
 
     // The stream through which this context reads an archive, when it isn't the archive's own.
     ZuPtr<ZuStream> getArchiveStream(ZuArchiveRootFolder* root);

@@ -16,9 +16,6 @@ namespace {
 // No file system takes a longer one.
 constexpr unsigned int maxLinkTarget = 4096;
 
-constexpr wchar_t const* linkMapName = L"LinkExtractMap";
-
-// Where the files of an archive were written, for the hard links among them.
 struct WrittenFiles : ZuCounted<ZuObject> {
     struct File {
         // An archive that is edited lets items go, and no other may get the address meanwhile.
@@ -41,7 +38,7 @@ struct WrittenFiles : ZuCounted<ZuObject> {
 
 ZuString ExtractFile::writtenPath(ZuArchiveItem* item, ZuString const& path)
 {
-    ZuPtr<ZuObject> const kept = context_ ? context_->getArchiveObject(archive_, linkMapName) : nullptr;
+    ZuPtr<ZuObject> const kept = context_ ? context_->getArchiveObject(archive_, ContextObject::writtenFiles) : nullptr;
     auto* const written = dynamic_cast<WrittenFiles*>(static_cast<ZuObject*>(kept));
     if (!written)
         return {};
@@ -64,11 +61,11 @@ void ExtractFile::keepWrittenPath(ZuArchiveItem* item, ZuString const& path)
     struct stat status;
     if (!context_ || !targetFolder().getStat(status, path) || !S_ISREG(status.st_mode))
         return;
-    ZuPtr<ZuObject> const kept = context_->getArchiveObject(archive_, linkMapName);
+    ZuPtr<ZuObject> const kept = context_->getArchiveObject(archive_, ContextObject::writtenFiles);
     ZuPtr<WrittenFiles> written = dynamic_cast<WrittenFiles*>(static_cast<ZuObject*>(kept));
     if (!written) {
         written = makeObject<WrittenFiles>();
-        context_->setArchiveObject(archive_, linkMapName, written);
+        context_->setArchiveObject(archive_, ContextObject::writtenFiles, written);
     }
     written->files.insert_or_assign(item, WrittenFiles::File{item, path, FileVersion::of(status)});
 }

@@ -32,8 +32,10 @@ ExtractFile::ExtractFile(ZuArchiveContext* context, ZuExtractArchive* archive, Z
     // Readers report what their checks say to a context: without one nobody would learn of damaged data.
     if (!context_ && archive->getSession())
         context_ = ArchiveContext::create(archive->getSession());
-    if (context_)
+    if (context_) {
+        context_->forgetAbandoned();
         filterListener_ = context_->getFilterListener();
+    }
 
     if (!(itemOptions_->getOptionFlags() & ZuItemOption::keepDates))
         statFlags_ |= ZuStatMode::localTime;
