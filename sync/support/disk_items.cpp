@@ -60,6 +60,20 @@ bool mayDifferInCaseOnly(std::string_view a, std::string_view b)
         a, b, [](unsigned char x, unsigned char y) { return (x >= 0x80 && y >= 0x80) || (x | 0x20) == (y | 0x20); });
 }
 
+// Sure only of a yes. Beyond ASCII, some disks that tell the case of letters take them composed or not.
+bool isOnlySpelling(std::string path)
+{
+    for (std::size_t at = path.rfind('/') + 1; at < path.size(); ++at) {
+        unsigned char const letter = path[at] | 0x20;
+        if (letter >= 0x80)
+            return false;
+        if (letter >= 'a' && letter <= 'z')
+            path[at] ^= 0x20;
+    }
+    struct stat status;
+    return lstat(path.c_str(), &status) != 0 && errno == ENOENT;
+}
+
 } // namespace
 
 ItemVersion ItemVersion::at(std::string const& path)
@@ -114,6 +128,9 @@ FolderListing::FolderListing(FolderListing const& parent, std::string const& nam
 
 bool isSpelledOtherwise(std::string const& path)
 {
+    // Thousands of files can come back to one folder at once, and to list it for each would take hours.
+    if (isOnlySpelling(path))
+        return false;
     std::size_t const slash = path.rfind('/');
     struct stat status;
     std::unique_ptr<DIR, int (*)(DIR*)> const handle(opendir(path.substr(0, slash + 1).c_str()), closedir);

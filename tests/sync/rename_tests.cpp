@@ -19,6 +19,7 @@ namespace {
 std::filesystem::path folderOfEitherCase;
 bool tellsNumbers = true; // of what it lists
 std::string unlisted;     // but there
+int listedItems = 0;
 
 } // namespace
 
@@ -44,6 +45,7 @@ extern "C" dirent* readdir(DIR* folder)
         entry = next(folder);
     if (entry && !tellsNumbers)
         entry->d_ino = 0xffffffff;
+    ++listedItems;
     return entry;
 }
 
@@ -348,6 +350,26 @@ TEST_F(Renames, ArentSeenInAnOldList)
     tellsNumbers = true;
     unlisted.clear();
     expectBoth({{"a", "text"}, {"b", "other text"}});
+}
+
+// The user has deleted a folder and taken that back before the cycle's end.
+TEST_F(Renames, ArentLookedForInTheWholeFolderForEachFileThatIsBack)
+{
+    constexpr int files = 200;
+    for (int i = 0; i < files; ++i)
+        savePlain("photos/img" + std::to_string(i), "text " + std::to_string(i));
+    cycle();
+    Tree const before = plainTree();
+    fs::rename(inside / "photos", top / "trash");
+    pair->scanSrcChanges();
+    fs::rename(top / "trash", inside / "photos");
+    pair->scanDestChanges();
+    listedItems = 0;
+    pair->syncChanges();
+    EXPECT_LT(listedItems, 10 * files);
+    pair->syncEnd();
+    cycle();
+    expectBoth(before);
 }
 
 } // namespace
