@@ -100,9 +100,9 @@ public:
     // Whether the file whose place the archive takes was to move into it, or was all that should go in. An archive
     // leaves that one out.
     bool onlyDestroys();
-    // For a file that was to move into the archive, and was left out. Whether the archive would take its place: then it
-    // can't be saved.
-    bool wouldReplaceMoved();
+    // For a file that was to move into the archive, and was left out. An archive that would take its place can't be
+    // saved from then on; false for any other.
+    bool protectLeftOutFile();
     // For an archive inside another one, to know the file in which both end.
     void takeOutputOf(CreateArchive const& outer)
     {

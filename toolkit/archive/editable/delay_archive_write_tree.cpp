@@ -296,7 +296,7 @@ unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveIt
     }
     if (!*out) {
         // A save that fails for its sake leaves the mark: the next one would destroy the file.
-        if (!mayRemove || !writer->wouldReplaceMoved())
+        if (!mayRemove || !writer->protectLeftOutFile())
             item->setFlags(0, sourceFlags);
         return 0;
     }

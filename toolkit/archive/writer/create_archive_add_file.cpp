@@ -21,7 +21,7 @@ bool CreateArchive::onlyDestroys()
     return replaced_ && replaced_->isLeftOut() && (replaced_->wasToMove() || itemCount(ZuItemFlag::any, false) == 0);
 }
 
-bool CreateArchive::wouldReplaceMoved()
+bool CreateArchive::protectLeftOutFile()
 {
     if (!replaced_ || !replaced_->isLeftOut())
         return false;
