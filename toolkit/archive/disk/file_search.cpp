@@ -187,8 +187,7 @@ void FileSearch::searchFolder(Search& search, PathInfo const& folder)
     if (folder.depth > 0)
         path.append(folder.relativeName).append(L"/");
     auto const react = [&](unsigned int answer) {
-        if (answer == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        throwIfCancelled(answer);
         search.stopped |= answer == stop;
     };
     if (context_)

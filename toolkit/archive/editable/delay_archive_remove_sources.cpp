@@ -110,7 +110,6 @@ void DelayArchive::saveCompleteDeleteSource(ArchiveContext* context, ZuArchiveIt
             throw;
         result = failure.getStatus();
     }
-    if (result != 0 &&
-        context->notifyProgressResult(this, item, ZU_PROGRESS_NOT_REMOVED, path, result) == ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
+    if (result != 0)
+        throwIfCancelled(context->notifyProgressResult(this, item, ZU_PROGRESS_NOT_REMOVED, path, result));
 }

@@ -133,8 +133,7 @@ void DelayArchive::saveBegin(ArchiveContext* context, wchar_t const* name, ZuArc
 {
     itemsDone_ = 0;
     itemsTotal_ = rootFolder_.itemCount(ZuItemFlag::any, true) + 1;
-    if (context->notifyProgressBegin(this, nullptr, ZU_PROGRESS_SAVE, name, itemsTotal_) == ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
+    throwIfCancelled(context->notifyProgressBegin(this, nullptr, ZU_PROGRESS_SAVE, name, itemsTotal_));
     if (options.getItemLimit() < itemsTotal_)
         throw ZuException(ZuStatus::tooManyItems);
 }

@@ -222,9 +222,7 @@ private:
         stream = makeObject<Target>(stream, failure_);
         entries_.erase(data);
         context_->takeCheckResult();
-        if (context_->notifyProgressBegin(&archive_, item_, ZU_PROGRESS_SAVE_ITEM, name, data->getSize()) ==
-            ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        throwIfCancelled(context_->notifyProgressBegin(&archive_, item_, ZU_PROGRESS_SAVE_ITEM, name, data->getSize()));
         return true;
     }
 
@@ -240,8 +238,7 @@ private:
             throw ZuException(result);
         if (result == 0)
             archive_.rememberFile(item);
-        if (archive_.saveIncrement(context_, item) == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        throwIfCancelled(archive_.saveIncrement(context_, item));
     }
 
     DelayArchive& archive_;

@@ -79,8 +79,7 @@ void DelayArchive::saveTreeThread(ArchiveContext* context, CreateArchive* writer
     while (saveQueue_.pop(item)) {
         try {
             saveOrLeaveOut(context, writer, item);
-            if (saveIncrement(context, item) == ZuStatus::cancelled)
-                throw ZuException(ZuStatus::cancelled);
+            throwIfCancelled(saveIncrement(context, item));
         } catch (...) {
             saveQueue_.abort();
             std::lock_guard const lock(workerMutex_);

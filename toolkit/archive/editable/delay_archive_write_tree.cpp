@@ -88,8 +88,7 @@ bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsig
         item->getFullName(name, nullptr, true);
     unsigned int result = 0;
     try {
-        if (context->notifyProgressBegin(this, item, ZU_PROGRESS_SAVE_ITEM, name, size) == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        throwIfCancelled(context->notifyProgressBegin(this, item, ZU_PROGRESS_SAVE_ITEM, name, size));
         result = write();
     } catch (ZuException const& failure) {
         result = failure.getStatus();
@@ -103,8 +102,7 @@ bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsig
         throw;
     }
     context->notifyProgressEnd(this, item, ZU_PROGRESS_SAVE_ITEM, name, result);
-    if (saveIncrement(context, item) == ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
+    throwIfCancelled(saveIncrement(context, item));
     return result == 0;
 }
 

@@ -246,8 +246,7 @@ unsigned int extractOne(ExtractArchive& archive, ZuArchiveContext* context, ZuAr
         if (!(item->getFlags() & ZuItemFlag::folder))
             source = dataOf(archive, context, item, flags);
         unsigned int const answer = callback(context, item, ExtractionPass::begins, target, 0, userData);
-        if (answer == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        throwIfCancelled(answer);
         if (answer == 0) {
             if (target) {
                 if (verifies(flags))
@@ -281,8 +280,7 @@ unsigned int ExtractArchive::extractArchive(ZuArchiveContext* context, ZuExtract
         unsigned int answer = callback(context, item, ExtractionPass::offered, stream, 0, userData);
         if (answer == 0)
             answer = extractOne(*this, context, item, callback, userData, flags, count);
-        if (answer == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        throwIfCancelled(answer);
         if (answer == ExtractionPass::endWalk)
             break;
     }

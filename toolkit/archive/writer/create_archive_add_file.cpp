@@ -64,9 +64,9 @@ bool holdsNothing(ZuStream* stream)
 void reportChange(ZuArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item, wchar_t const* path)
 {
     ArchiveContext* const own = ownContext(context);
-    if (own && own->notifyProgressResult(writer, item, ZU_PROGRESS_SOURCE_FAILED, path, ZuStatus::missingData) ==
-                   ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
+    if (own)
+        throwIfCancelled(
+            own->notifyProgressResult(writer, item, ZU_PROGRESS_SOURCE_FAILED, path, ZuStatus::missingData));
 }
 
 } // namespace

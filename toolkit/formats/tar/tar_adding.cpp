@@ -37,8 +37,8 @@ ZuArchiveItem* TarCreateArchive::beginEntry(TarArchiveItem* source, ZuStat const
     ArchiveContext* const own = ownContext(context);
     if (isTreeOnly(source, stat, options)) {
         ZuArchiveItem* const entry = addTreeFolder(*parent, stat ? stat->getName().str() : source->getName());
-        if (own && own->notifyProgressResult(this, entry, ZU_PROGRESS_ADD_ITEM, nullptr, 0) == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        if (own)
+            throwIfCancelled(own->notifyProgressResult(this, entry, ZU_PROGRESS_ADD_ITEM, nullptr, 0));
         return entry;
     }
 
@@ -60,9 +60,8 @@ ZuArchiveItem* TarCreateArchive::beginEntry(TarArchiveItem* source, ZuStat const
         throw ZuException(ZuStatus::invalidTarget);
     entry_.item = item;
     entry_.context = own;
-    if (own &&
-        own->notifyProgressBegin(this, entry, ZU_PROGRESS_ADD_ITEM, nullptr, item->getSize()) == ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
+    if (own)
+        throwIfCancelled(own->notifyProgressBegin(this, entry, ZU_PROGRESS_ADD_ITEM, nullptr, item->getSize()));
     return entry;
 }
 

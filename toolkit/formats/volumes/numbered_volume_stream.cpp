@@ -70,8 +70,7 @@ bool NumberedVolumeStream::askForFolder(unsigned int segment, ZuString& folder)
     if (!listener_)
         return false;
     unsigned int const answer = listener_->onNeedSegment(segment, 0, name_, folder);
-    if (answer == ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
+    throwIfCancelled(answer);
     if (answer != 0)
         return false;
     folder = folderOfAnswer(folder);

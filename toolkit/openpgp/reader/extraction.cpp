@@ -147,8 +147,7 @@ unsigned int PGPExtractArchive::extractOnlyItem(ZuArchiveContext* context, ZuExt
     ZuPtr<ZuStream> target;
     auto const ask = [&](Phase phase, unsigned int status) {
         unsigned int const answer = callback(context, item_, phase, target, status, userData);
-        if (answer == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        throwIfCancelled(answer);
         return answer;
     };
     auto const skip = [&] {

@@ -65,16 +65,12 @@ bool PGPExtractArchive::loadDirectory(ZuArchiveContext* context)
         if (own)
             own->notifyProgressEnd(this, item, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, status);
     };
-    auto const cancelIf = [](unsigned int answer) {
-        if (answer == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
-    };
     item_ = PGPArchiveItem::create();
     try {
         if (!archiveStream_)
             throw ZuException(ZuStatus::missingObject);
         if (own)
-            cancelIf(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, oneItem));
+            throwIfCancelled(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, oneItem));
         SetPGPItemData(archiveStream_, item_);
         forgetWalk(context);
         parsePGPStream(context, archiveStream_, toEnd);
@@ -86,7 +82,7 @@ bool PGPExtractArchive::loadDirectory(ZuArchiveContext* context)
             rootFolder_->insertItem(item_, 0);
         }
         if (own)
-            cancelIf(own->notifyProgress(this, item_, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, oneItem, oneItem));
+            throwIfCancelled(own->notifyProgress(this, item_, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, oneItem, oneItem));
     } catch (ZuException const& failure) {
         end(nullptr, failure.getStatus());
         throw;

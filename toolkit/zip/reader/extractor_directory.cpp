@@ -313,12 +313,11 @@ bool ZipExtractArchive::reportListed(ArchiveContext* context, ZipArchiveItem& it
     bool const isListed = entry || ArchiveFolder::namesNothing(item.getName());
     bool const renamed = entry && (entry->getFlags() & ZuItemFlag::renamed);
     unsigned int const result = !isListed ? ZuStatus::invalidTarget : renamed ? ZuStatus::missingName : 0;
-    auto const stop = [](unsigned int answer) { return answer == ZuStatus::cancelled; };
-    if (context &&
-        ((result != 0 &&
-          stop(context->notifyProgressResult(this, &item, ZU_PROGRESS_NAME_CHANGED, item.getName(), result))) ||
-         stop(context->notifyProgress(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, item.getName(), done, total))))
-        throw ZuException(ZuStatus::cancelled);
+    if (context && result != 0)
+        throwIfCancelled(context->notifyProgressResult(this, &item, ZU_PROGRESS_NAME_CHANGED, item.getName(), result));
+    if (context)
+        throwIfCancelled(
+            context->notifyProgress(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, item.getName(), done, total));
     return isListed;
 }
 

@@ -179,9 +179,9 @@ bool ZipExtractArchive::loadDirectoryEx(ZuArchiveContext* context, ZuDate* date)
     ArchiveContext* const listeners = wrapperDepth_ == 0 ? own : nullptr;
     unsigned int status = 0;
     try {
-        if (listeners && listeners->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
-                                                        end_.getItemCount()) == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        if (listeners)
+            throwIfCancelled(listeners->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
+                                                            end_.getItemCount()));
         loadCentralDirectory(own, date);
         if (volumes)
             volumes->setProgramFirst(rootFolder_->getSfxSize() != 0);

@@ -83,9 +83,7 @@ private:
     void deriveKey(CryptoMethod& method, SimpleSecureBuffer& password)
     {
         method.setDerivationProgress([this](unsigned long long done, unsigned long long total) {
-            if (context_->notifyProgress(archive_, item_, ZU_PROGRESS_HASH, nullptr, done, total) ==
-                ZuStatus::cancelled)
-                throw ZuException(ZuStatus::cancelled);
+            throwIfCancelled(context_->notifyProgress(archive_, item_, ZU_PROGRESS_HASH, nullptr, done, total));
         });
         method.deriveKey(password, password.size());
         // The method may outlive this search.

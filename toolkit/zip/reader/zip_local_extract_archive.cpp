@@ -74,9 +74,8 @@ bool ZipLocalExtractArchive::loadDirectory(ZuArchiveContext* context)
     ArchiveContext* const own = ownContext(context);
     unsigned int status = 0;
     try {
-        if (own &&
-            own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 0) == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        if (own)
+            throwIfCancelled(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_LOAD_DIRECTORY, nullptr, 0));
         loadVolumes(own);
         // Only central headers tell whether these are all items.
         if (confirmed_ != itemCounter_ || hasLostItems_)

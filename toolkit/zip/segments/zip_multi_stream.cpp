@@ -1,12 +1,12 @@
 #include "zip/segments/zip_multi_stream.h"
 
+#include "archive/archive_context.h"
 #include "archive/writer/removable_media_check.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 #include "foundation/files/segment_names.h"
 #include "foundation/files/written_file.h"
 
-#include <Brimcore/archive/archive_context.h>
 #include <Brimcore/foundation/file_names.h>
 
 #include <algorithm>
@@ -150,8 +150,7 @@ bool ZipMultiStream::askForFolder(unsigned int segment, unsigned int mode)
         throw ZuException(ZuStatus::missingObject);
     ZuString folder = folder_;
     unsigned int const answer = listener_->onNeedSegment(segment, mode, name_, folder);
-    if (answer == ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
+    throwIfCancelled(answer);
     if (answer != 0)
         return false;
     folder_ = folderOfAnswer(folder);

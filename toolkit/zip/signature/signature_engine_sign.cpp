@@ -179,9 +179,8 @@ unsigned int ZipDS::signCentral(ArchiveContext* context, ZuArchiveRootFolder* ro
         return context ? context->notifyProgressEnd(root, nullptr, ZU_PROGRESS_SIGN_DIRECTORY, name, result) : 0;
     };
     try {
-        if (context &&
-            context->notifyProgressBegin(root, nullptr, ZU_PROGRESS_SIGN_DIRECTORY, name, 0) == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        if (context)
+            throwIfCancelled(context->notifyProgressBegin(root, nullptr, ZU_PROGRESS_SIGN_DIRECTORY, name, 0));
         signHash(context, root, hashes);
     } catch (ZuException const& failure) {
         // Whoever cancels wants no archive, and not one without the signature that it announces.
@@ -189,8 +188,7 @@ unsigned int ZipDS::signCentral(ArchiveContext* context, ZuArchiveRootFolder* ro
             throw;
         return 0;
     } catch (std::exception const&) {
-        if (end(ZuStatus::foreignException) == ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        throwIfCancelled(end(ZuStatus::foreignException));
         return 0;
     }
     // From here on a failure would leave half a record in front of the end records.
@@ -212,9 +210,8 @@ unsigned int ZipDS::requestTimeStamp(ArchiveContext* context, ZuArchiveRootFolde
     if (renew && !evidenceRecord_)
         throw ZuException(ZuStatus::wrongState);
     std::wstring const shown = withoutPassword(url);
-    if (context && context->notifyProgressBegin(root, nullptr, ZU_PROGRESS_REQUEST_TIMESTAMP, shown.c_str(), 0) ==
-                       ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
+    if (context)
+        throwIfCancelled(context->notifyProgressBegin(root, nullptr, ZU_PROGRESS_REQUEST_TIMESTAMP, shown.c_str(), 0));
 
     // No exception may pass through the fetch client.
     std::exception_ptr ended;
@@ -252,9 +249,9 @@ unsigned int ZipDS::requestTimeStamp(ArchiveContext* context, ZuArchiveRootFolde
     } catch (ZuException const&) {
         result = ZuSignatureResult::notProven;
     }
-    if (context && context->notifyProgressEnd(root, nullptr, ZU_PROGRESS_REQUEST_TIMESTAMP, shown.c_str(), result) ==
-                       ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
+    if (context)
+        throwIfCancelled(
+            context->notifyProgressEnd(root, nullptr, ZU_PROGRESS_REQUEST_TIMESTAMP, shown.c_str(), result));
     if (ended)
         std::rethrow_exception(ended);
     return result;

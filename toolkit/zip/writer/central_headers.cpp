@@ -145,9 +145,9 @@ void ZipCreateArchive::writeCentralHeaders(Directory& directory, ArchiveContext*
         countInSegment = std::exchange(segment, itsSegment) == itsSegment ? countInSegment + 1 : 1;
         ++count;
         directory.size += size;
-        if (context && context->notifyProgress(this, nullptr, ZU_PROGRESS_SAVE_DIRECTORY, nullptr, count, itemCount_) ==
-                           ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        if (context)
+            throwIfCancelled(
+                context->notifyProgress(this, nullptr, ZU_PROGRESS_SAVE_DIRECTORY, nullptr, count, itemCount_));
     }
     batch.flush();
     directory.end.setItemCount(count);

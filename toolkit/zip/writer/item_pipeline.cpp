@@ -71,9 +71,8 @@ void ZipCreateArchive::beginItem(ZipCreateItemData& data)
     if (!data.context)
         return;
     data.reported = true;
-    if (data.context->notifyProgressBegin(this, &*data.item, ZU_PROGRESS_ADD_ITEM, nullptr, data.item->getSize()) ==
-        ZuStatus::cancelled)
-        throw ZuException(ZuStatus::cancelled);
+    throwIfCancelled(
+        data.context->notifyProgressBegin(this, &*data.item, ZU_PROGRESS_ADD_ITEM, nullptr, data.item->getSize()));
 }
 
 void ZipCreateArchive::endItem(ZipCreateItemData& data, unsigned int result)

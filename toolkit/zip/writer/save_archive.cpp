@@ -216,9 +216,8 @@ ZuPtr<ZuExtractArchive> ZipCreateArchive::save(ZuArchiveContext* context)
     }
     ArchiveContext* const own = ownContext(context);
     try {
-        if (own && own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_SAVE_DIRECTORY, nullptr, itemCount_) ==
-                       ZuStatus::cancelled)
-            throw ZuException(ZuStatus::cancelled);
+        if (own)
+            throwIfCancelled(own->notifyProgressBegin(this, nullptr, ZU_PROGRESS_SAVE_DIRECTORY, nullptr, itemCount_));
         Directory directory;
         directory.encryption = makeObject<ZipCreateItemData>();
         directory.end.setDirectoryOffset(stream_->tell());
