@@ -6,7 +6,6 @@
 #include <Brimcore/archive/archive_factories.h>
 #include <Brimcore/archive/options/item_filter.h>
 #include <Brimcore/archive/options/item_options.h>
-#include <Brimcore/foundation/file_system.h>
 #include <Brimcore/foundation/text_conversion.h>
 
 #include <cstdlib>

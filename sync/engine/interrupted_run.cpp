@@ -11,8 +11,6 @@
 #include <algorithm>
 #include <map>
 #include <span>
-#include <utility>
-#include <vector>
 
 namespace Daxel {
 

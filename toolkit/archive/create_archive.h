@@ -91,7 +91,6 @@ public:
     // Whether a hard link of the source becomes a file of its own: few other programs know them in the format.
     bool copiesLinkedFiles(ZuExtractArchive& source, ZuItemOptions& options);
 
-    unsigned int getInsertFlags() const { return insertFlags_; }
     void setInsertFlags(unsigned int flags) { insertFlags_ = flags; }
     // False once the archive was given up.
     bool hasOutput() const { return stream_; }

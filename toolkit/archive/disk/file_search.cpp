@@ -4,6 +4,7 @@
 #include "foundation/files/file_system.h"
 
 #include <cerrno>
+#include <deque>
 
 struct FileSearch::Search {
     Search(unsigned int searchFlags, ZuItemFilterListener* asked) : flags(searchFlags), listener(asked) {}

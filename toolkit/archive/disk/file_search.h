@@ -7,7 +7,7 @@
 #include <Brimcore/archive/file_search.h>
 #include <Brimcore/archive/options/item_filter.h>
 
-#include <deque>
+#include <vector>
 
 class FileSearch : public ZuCounted<ZuFileSearch> {
 public:

@@ -4,8 +4,6 @@
 
 #include <Brimcore/foundation/file_names.h>
 
-#include <algorithm>
-
 namespace {
 
 ZuString withSlash(ZuString path)

@@ -8,8 +8,6 @@
 
 #include <Brimcore/archive/create_archive_file.h>
 
-#include <vector>
-
 namespace {
 
 // Without a state the item would be passed over by the save.

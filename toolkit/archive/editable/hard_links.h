@@ -7,7 +7,6 @@
 #include <Brimcore/archive/items/archive_folder.h>
 
 #include <deque>
-#include <optional>
 #include <unordered_map>
 #include <vector>
 

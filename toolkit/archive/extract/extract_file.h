@@ -10,7 +10,6 @@
 #include <Brimcore/archive/options/item_options.h>
 
 #include <functional>
-#include <map>
 #include <optional>
 #include <set>
 #include <vector>

@@ -3,7 +3,6 @@
 #include "archive/extract_archive.h"
 #include "archive/format_extras.h"
 #include "archive/tree/item_iterator.h"
-#include "foundation/files/file_system.h"
 
 #include <Brimcore/foundation/file_names.h>
 

@@ -6,8 +6,6 @@
 
 #include <sys/stat.h>
 
-#include <algorithm>
-
 namespace {
 
 bool replacesAlways(ZU_OVERWRITE rule)

@@ -2,8 +2,6 @@
 #include "foundation/text/letter_case.h"
 
 #include <algorithm>
-#include <cmath>
-#include <optional>
 #include <string>
 
 namespace {

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <span>
 
 template <unsigned SymbolCount>
 class ShannonFanoCode {

@@ -9,7 +9,6 @@
 #include "codecs/ppmd/unit_allocator.h"
 
 #include <span>
-#include <utility>
 
 constexpr unsigned ppmdMaxOrder = 16;
 

@@ -6,7 +6,6 @@
 #include <clocale>
 #include <cwchar>
 #include <dlfcn.h>
-#include <new>
 #include <optional>
 #include <string>
 #include <string_view>

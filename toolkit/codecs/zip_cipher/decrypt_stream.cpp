@@ -3,7 +3,6 @@
 #include <Brimcore/codecs/zip_cipher.h>
 #include <Brimcore/foundation/text_functions.h>
 
-#include <algorithm>
 #include <cstring>
 
 ZuPtr<ZuStream> ZelmorDecryptStream::create(ZuStream* parent, void const* password, unsigned int length,

@@ -7,7 +7,6 @@
 #include "foundation/values/byte_order.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace {
 

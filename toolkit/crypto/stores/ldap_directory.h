@@ -5,7 +5,7 @@
 
 #include <ldap.h>
 
-#include <string>
+#include <vector>
 
 class CertificateLdap : public ZuCounted<ZuCertificateLdap> {
 public:

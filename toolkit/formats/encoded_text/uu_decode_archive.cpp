@@ -2,7 +2,6 @@
 
 #include "archive/progress_stream.h"
 
-#include <algorithm>
 #include <string_view>
 
 namespace {

@@ -35,9 +35,6 @@ public:
     // Takes bytes that lookAhead has shown.
     void skip(unsigned int size) { current_ += size; }
 
-    // The part of the last block read from the parent that was delivered already.
-    std::span<unsigned char const> getDeliveredBlock() const { return buffer_.span().first(writing_ ? 0 : current_); }
-
 protected:
     ~BufferedStream() override;
 

@@ -2,7 +2,6 @@
 
 #include "foundation/text/letter_case.h"
 
-#include <algorithm>
 #include <cwchar>
 #include <optional>
 

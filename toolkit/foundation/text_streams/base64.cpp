@@ -1,7 +1,6 @@
 #include "foundation/text_streams/decode_stream.h"
 #include "foundation/text_streams/encode_stream.h"
 
-#include <algorithm>
 #include <cstring>
 #include <limits>
 

@@ -10,7 +10,6 @@
 #include "openpgp/packets/algorithm_ids.h"
 #include "openpgp/packets/big_numbers.h"
 #include "openpgp/packets/cfb_transform.h"
-#include "openpgp/packets/packet_header.h"
 
 #include <openssl/core_names.h>
 

@@ -1,13 +1,11 @@
 #include "openpgp/keys/pgp_certificate.h"
 
-#include "crypto/certificates/certificate_id.h"
 #include "foundation/values/byte_order.h"
 #include "openpgp/keys/key_material.h"
 #include "openpgp/packets/packet_header.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 
-#include <algorithm>
 #include <cwctype>
 
 namespace {

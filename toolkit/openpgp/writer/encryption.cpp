@@ -15,7 +15,6 @@
 #include <Brimcore/crypto/crypto_method.h>
 
 #include <algorithm>
-#include <array>
 #include <set>
 
 namespace {

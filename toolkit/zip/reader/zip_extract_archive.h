@@ -99,8 +99,6 @@ public:
     ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) override;
     ZuCryptoMethod* getCentralMethod() const override;
     std::span<unsigned char const> getCentralExtraFields() override;
-    ZipCentralExtraData& getCentralExtraData() { return extraData_; }
-    ZipCentralDirEnd& getCentralDirEnd() { return end_; }
 
 protected:
     ~ZipExtractArchive() override;
