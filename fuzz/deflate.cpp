@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <span>
 #include <vector>
 
 namespace {

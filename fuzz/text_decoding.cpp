@@ -2,7 +2,6 @@
 
 #include <Brimcore/foundation/text_encoding.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <vector>
 

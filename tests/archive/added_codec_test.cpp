@@ -1,7 +1,6 @@
 #include "codecs/codec_table.h"
 #include "codecs/deflate/deflate_compress_stream.h"
 #include "codecs/inflate/deflate_extract_stream.h"
-#include "helpers/stream_helpers.h"
 #include "zip/zip_fixture.h"
 
 #include <Brimcore/zip/zip_archive_item.h>

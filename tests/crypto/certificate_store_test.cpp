@@ -2,7 +2,6 @@
 #include "crypto/platform/key_folder.h"
 #include "crypto/stores/keychain_store.h"
 
-#include "helpers/hex.h"
 #include "helpers/stream_helpers.h"
 #include "helpers/wide_path.h"
 

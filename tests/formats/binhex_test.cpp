@@ -1,4 +1,3 @@
-#include "formats/binhex/binhex_extract_archive.h"
 #include "formats/packed_files.h"
 
 namespace {

@@ -4,7 +4,6 @@
 #include "synced_folders.h"
 
 #include <cerrno>
-#include <thread>
 
 namespace Daxel {
 namespace {

@@ -3,7 +3,6 @@
 #include "random_trees.h"
 #include "synced_folders.h"
 
-#include <fcntl.h>
 #include <fstream>
 #include <functional>
 #include <sys/stat.h>

@@ -5,7 +5,6 @@
 #include <log4cplus/logger.h>
 
 #include <fcntl.h>
-#include <fstream>
 #include <sys/stat.h>
 
 namespace Daxel {
