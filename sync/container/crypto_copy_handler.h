@@ -143,6 +143,9 @@ private:
 
     // encrypting_copy.cpp
     bool findKey(std::string const& asset, SecretString& key);
+    // Makes a password for the source's container, and the entry that keeps it for everybody who has the key. Empty
+    // when there is no key; that is reported.
+    std::string newAssetEntry(boost::filesystem::path const& source, SecretString& password);
     // Whether another participant has saved the container under a key that the host doesn't know either. Then nobody
     // here can have read it.
     bool isLocked(boost::filesystem::path const& container);

@@ -128,6 +128,24 @@ bool CryptoSyncCopyHandler::findKey(std::string const& asset, SecretString& key)
     return isFound;
 }
 
+std::string CryptoSyncCopyHandler::newAssetEntry(boost::filesystem::path const& source, SecretString& password)
+{
+    std::string const asset = assetOfFile(absolutePath(source.wstring()));
+    COPYHANDLER_DEBUG("copyEncrypt() assetid = %s", asset.c_str());
+    SecretString key;
+    if (asset.empty() || !findKey(asset, key)) {
+        reportFailure(source, asset.empty() ? "There is no key for its folder" : "There is no key " + asset);
+        return {};
+    }
+    genArchivePassword(password);
+    std::string const wrapped = encryptArchivePassword(password, key);
+    if (wrapped.empty()) {
+        reportFailure(source, key.empty() ? "The key " + asset + " is empty" : "Its password can't be encrypted");
+        return {};
+    }
+    return assetEntryOf(asset, wrapped);
+}
+
 bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
                                         boost::filesystem::path const& destination)
 {
@@ -144,19 +162,10 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
         return false;
     }
 
-    std::string const asset = assetOfFile(absolutePath(source.wstring()));
-    COPYHANDLER_DEBUG("copyEncrypt() assetid = %s", asset.c_str());
-    SecretString key, password;
-    if (asset.empty() || !findKey(asset, key)) {
-        reportFailure(source, asset.empty() ? "There is no key for its folder" : "There is no key " + asset);
+    SecretString password;
+    std::string const assetEntry = newAssetEntry(source, password);
+    if (assetEntry.empty())
         return false;
-    }
-    genArchivePassword(password);
-    std::string const wrapped = encryptArchivePassword(password, key);
-    if (wrapped.empty()) {
-        reportFailure(source, key.empty() ? "The key " + asset + " is empty" : "Its password can't be encrypted");
-        return false;
-    }
 
     PrivateFolder folder(genTempPathMetadata(destination.wstring()));
     boost::filesystem::path const container = folder.file("container");
@@ -167,8 +176,8 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
         source, sourceBefore, container, target, size / (compressFlag ? bestDeflation : 1), size + size / 1000 + 16384};
     refusals.foresee(job);
     try {
-        lastAssetEntry = assetEntryOf(asset, wrapped);
-        int status = packAtRest(source, sourceBefore, container, password, lastAssetEntry, compressFlag);
+        lastAssetEntry = assetEntry;
+        int status = packAtRest(source, sourceBefore, container, password, assetEntry, compressFlag);
         // Some programs give a file its old date back, and a file that is moved over another may share its second.
         if (status == 0 && targetBefore.kind == ItemKind::file && targetBefore.time.tv_sec == sourceBefore.time.tv_sec)
             status = outgrow(container.wstring(), targetBefore.size);
