@@ -4,6 +4,7 @@
 #include "container/console_password_listener.h"
 #include "container/one_file_job.h"
 #include "container/one_file_zip.h"
+#include "support/path_relations.h"
 
 #include <Brimcore/archive/archive_factories.h>
 #include <Brimcore/archive/options/archive_options.h>
@@ -96,11 +97,6 @@ private:
     std::filesystem::path beside_; // empty when the target itself is written to
 };
 
-std::wstring_view nameOf(std::wstring_view path)
-{
-    return path.substr(path.rfind(L'/') + 1);
-}
-
 ZuPtr<ZuItemOptions> itemOptions(ZU_PATH_STORE storage, int compressFlag, ZU_ENCRYPT_METHOD encryption)
 {
     ZuPtr<ZuItemOptions> const options = zuCreateItemOptions(ZU_ARCHIVE_ZIP);
@@ -120,7 +116,7 @@ void add(OneFileJob const& job, ZuArchiveAddFile& archive, std::wstring_view pat
     std::wstring escaped;
     for (wchar_t const c : path)
         escaped.append(c == L'\\' ? 2 : 1, c);
-    std::wstring const name(nameOf(path));
+    std::wstring const name(lastComponent(path));
     bool const isNameOnly = options.getPathStorage() == ZU_PATH_NAME_ONLY;
     // Whoever packs something by a link to it wants what is there. Links in a folder stay links.
     std::filesystem::path const native = nativeFromWide(path);
@@ -149,7 +145,7 @@ void encrypt(std::wstring_view file, std::wstring_view archive, char const* pass
     if (file.empty())
         throw ZuException(ZuStatus::missingName);
     // Readers would take the one for the other.
-    if (nameOf(file) == metaName)
+    if (lastComponent(file) == metaName)
         throw ZuException(ZuStatus::invalidArgument);
     OneFileJob const job{ZU_PROGRESS_ADD_FILE};
     ZuPtr<RequiredPassword> const answers = makeObject<RequiredPassword>(password);
@@ -219,8 +215,8 @@ void encryptInPlace(std::wstring_view file, std::wstring_view archive, char cons
     auto const addMeta = [&](OneFileJob const& job, ZuCreateArchiveFile& writer, ZuItemOptions& options) {
         add(job, writer, metaFile, options);
     };
-    encrypt(file, target.path(), password, nameOf(metaFile), metaFile.empty() ? AddMeta() : addMeta, compressFlag,
-            storage);
+    encrypt(file, target.path(), password, lastComponent(metaFile), metaFile.empty() ? AddMeta() : addMeta,
+            compressFlag, storage);
     target.putInPlace();
 }
 
