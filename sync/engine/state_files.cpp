@@ -163,6 +163,23 @@ void compareFolders(PairParts& pair)
     }
 }
 
+// False when a folder isn't there. Only what the lists know tells that its disk is missing, so they stay as they are.
+bool makeGoodUnnotedSteps(PairParts& pair)
+{
+    // The mark lies there, too.
+    if (!identifyRoot(pair.source, pair.roots))
+        return false;
+    if (!StepJournal::isMarked(pair.gapMark()))
+        return true;
+    if (!identifyRoot(pair.dest, pair.roots))
+        return false;
+    pair.lookForInnerDisks();
+    forgetWhatMayBeBack(pair);
+    compareFolders(pair);
+    pair.dirty = true;
+    return true;
+}
+
 void writeLines(StateList const& list, std::string (*lineOf)(std::wstring_view, StateEntry const&), std::ostream& out)
 {
     for (auto const& [path, entry] : list)
@@ -216,7 +233,7 @@ bool isStateMissing(PairParts const& pair)
     return !isEmptyFolder(pair.source.folder) || !isEmptyFolder(pair.dest.folder);
 }
 
-void loadStateFromDisk(PairParts& pair)
+bool loadStateFromDisk(PairParts& pair)
 {
     Replacement::finishInterrupted(pair.stateFiles.list(false), pair.stateFiles.list(true));
     for (Tree* const tree : pair.trees()) {
@@ -229,17 +246,9 @@ void loadStateFromDisk(PairParts& pair)
     readSeen(pair);
     replaySteps(pair);
     recordNotedCopies(pair);
-}
-
-void makeStateWhole(PairParts& pair)
-{
-    if (StepJournal::isMarked(pair.gapMark())) {
-        pair.lookForInnerDisks();
-        forgetWhatMayBeBack(pair);
-        compareFolders(pair);
-        pair.dirty = true;
-    }
+    bool const isWhole = makeGoodUnnotedSteps(pair);
     forgetWhatOneListKnows(pair);
+    return isWhole;
 }
 
 void stateMissingIndex(PairParts& pair)

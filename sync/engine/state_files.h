@@ -39,9 +39,8 @@ private:
 // Tells two state lists from others, by what they hold.
 std::uint64_t checkSumOfLists(boost::filesystem::path const& source, boost::filesystem::path const& dest);
 bool isStateMissing(PairParts const& pair);
-void loadStateFromDisk(PairParts& pair);
-// What the last run couldn't write down, the two folders tell. Both have to be there.
-void makeStateWhole(PairParts& pair);
+// False when it has to be read again before a scan, because a folder isn't there that would tell more.
+bool loadStateFromDisk(PairParts& pair);
 // Compares the trees instead: what is alike on both sides is known from then on.
 void stateMissingIndex(PairParts& pair);
 void writeStateLists(PairParts& pair);

@@ -96,27 +96,16 @@ void readOrRebuildState(PairParts& pair)
         return;
     }
     pair.roots = readNotedRoots(pair.stateFiles.roots());
-    pair.isStateRead = false;
-    bool mustCompare = pair.mustCompare || isStateMissing(pair);
-    if (!mustCompare) {
-        loadStateFromDisk(pair);
-        auto const isMissing = [&](Tree const& tree) {
-            return !identifyRoot(tree, pair.roots) && !isRestored(tree, pair.roots);
-        };
-        // Only what the lists know tells that a disk is missing, so they stay as they are until it's back.
-        if (isMissing(source) || isMissing(dest))
-            return;
-        mustCompare = isRestored(source, pair.roots) || isRestored(dest, pair.roots);
-    }
-    if (!mustCompare) {
-        makeStateWhole(pair);
-        // An empty list tells that its folder is new.
-        mustCompare = source.states.empty() || dest.states.empty();
-    }
-    if (mustCompare)
+    bool const isMissing = pair.mustCompare || isStateMissing(pair);
+    bool isRead = !isMissing && loadStateFromDisk(pair);
+    // An empty list tells that its folder is new.
+    if (isMissing || source.states.empty() || dest.states.empty() || isRestored(source, pair.roots) ||
+        isRestored(dest, pair.roots)) {
         stateMissingIndex(pair);
+        isRead = true;
+    }
     pair.mustCompare = false;
-    pair.isStateRead = true;
+    pair.isStateRead = isRead;
 }
 
 } // namespace

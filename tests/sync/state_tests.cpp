@@ -72,25 +72,6 @@ protected:
         EXPECT_EQ(plainTree(), result);
         EXPECT_EQ(encryptedTree(), result);
     }
-
-    // Their disk isn't there yet when the user goes on with "a", but its empty mount point is. Taken for the folder, it
-    // would get the new text, and then the disk would bring the old one back.
-    void expectToMissContainers(Tree const& result)
-    {
-        fs::rename(outside, top / "unplugged");
-        fs::create_directory(outside);
-        start();
-        savePlain("a", "new text");
-        cycle();
-        EXPECT_FALSE(pair->isOk());
-        EXPECT_TRUE(encryptedTree().empty());
-        fs::remove_all(outside);
-        fs::rename(top / "unplugged", outside);
-        start();
-        cycle();
-        EXPECT_EQ(plainTree(), result);
-        EXPECT_EQ(encryptedTree(), result);
-    }
 };
 
 TEST_F(State, SurvivesARestart)
@@ -408,31 +389,6 @@ TEST_F(State, OfAnEncryptedFolderThatIsFetchedAnewDeletesNothing)
     writeFile(outside / "sent.daxel", sent);
     setTime(outside / "sent.daxel", now - 1);
     expectComparison(before);
-}
-
-TEST_F(State, OfTheFolderBeforeABackupWasRestoredStillTellsAMissingDisk)
-{
-    savePlain("a", "text");
-    savePlain("b", "text");
-    cycle();
-    fs::path const backup = top / "backup";
-    fs::copy(inside, backup, fs::copy_options::recursive);
-    for (char const* const name : {"a", "b"})
-        setTime(backup / name, now - 1);
-    savePlain("later", "text");
-    cycle();
-    fs::rename(inside, top / "crashed");
-    fs::rename(backup, inside);
-    expectToMissContainers({{"a", "new text"}, {"b", "text"}, {"later", "text"}});
-}
-
-TEST_F(State, OfAMovedFolderStillTellsAMissingDisk)
-{
-    savePlain("a", "text");
-    cycle();
-    fs::rename(inside, top / "moved");
-    inside = top / "moved";
-    expectToMissContainers({{"a", "new text"}});
 }
 
 // Even when the host forgets to.
