@@ -4,7 +4,6 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <utility>
 
 namespace Daxel {
 
@@ -64,14 +63,22 @@ void StateLock::release()
     host_ = user_ = -1;
 }
 
+bool StateLock::isMyTurnTheLast() const
+{
+    struct stat status {};
+    return descriptor_ < 0 || (user_ == getpid() && (fstat(descriptor_, &status) != 0 || status.st_size == turn_));
+}
+
 // Whoever takes over from another process makes the file longer by a byte, by which that one sees it later on.
 bool StateLock::isOutOfDate()
 {
+    bool const isTakenOver = user_ > 0 && !isMyTurnTheLast();
     struct stat status {};
-    off_t const turn = fstat(descriptor_, &status) == 0 ? status.st_size : turn_;
-    pid_t const user = std::exchange(user_, getpid());
-    bool const isTakenOver = user > 0 && (user != user_ || turn != turn_);
-    turn_ = isTakenOver && ftruncate(descriptor_, turn + 1) == 0 ? turn + 1 : turn;
+    if (fstat(descriptor_, &status) == 0)
+        turn_ = status.st_size;
+    if (isTakenOver && ftruncate(descriptor_, turn_ + 1) == 0)
+        ++turn_;
+    user_ = getpid();
     return isTakenOver;
 }
 

@@ -27,6 +27,8 @@ public:
     // Before each cycle. Pairs of one process share the lock until one of them ends.
     Holder take(boost::filesystem::path const& file);
     void endTurn();
+    // Else what this process knows of the state is out of date, and mustn't be written.
+    bool isMyTurnTheLast() const;
     void release();
 
 private:

@@ -237,7 +237,7 @@ void SyncPair::syncChanges()
 void SyncPair::writeState()
 {
     parts_->phase = 6;
-    if (parts_->dirty && parts_->ok && !parts_->isElsewhere)
+    if (parts_->dirty && parts_->ok && !parts_->isElsewhere && parts_->stateLock.isMyTurnTheLast())
         writeStateLists(*parts_);
 }
 
@@ -295,7 +295,7 @@ void SyncPair::renewContainers(std::wstring const& folder, std::function<void()>
         entry.seen = now;
         isAnyNew = true;
     }
-    if (isAnyNew)
+    if (isAnyNew && !parts_->isElsewhere && parts_->stateLock.isMyTurnTheLast())
         writeStateListsIfPossible(*parts_);
 }
 

@@ -197,6 +197,25 @@ TEST_F(State, IsReadAnewAfterTheTurnOfAForkedProcess)
     }
 }
 
+// The host only gives the containers another key, by what it knew when it forked.
+TEST_F(State, IsntWrittenByAHostThatHasLeftThePairToAForkedProcess)
+{
+    savePlain("a", "text");
+    savePlain("b", "text");
+    cycle();
+    fs::rename(inside / "a", top / "trash");
+    OtherProcess([this] { cycle(); }).end();
+    fs::rename(top / "trash", inside / "a");
+    pair->renewContainers(outside.wstring(), [this] {
+        auto const time = fs::last_write_time(outside / "b.daxel");
+        saveContainer("b", "text");
+        fs::last_write_time(outside / "b.daxel", time);
+    });
+    OtherProcess([this] { cycle(); }).end();
+    EXPECT_EQ(plainTree(), (Tree{{"a", "text"}, {"b", "text"}}));
+    EXPECT_EQ(encryptedTree(), plainTree());
+}
+
 TEST_F(State, IsLeftToTheForkedProcessInTheMiddleOfItsTurn)
 {
     OtherProcess worker([this] { pair->scanSrcChanges(); });
