@@ -1233,6 +1233,30 @@ TEST_F(EditableArchive, CrossesFileSystemsAndWipesTheOldFile)
     }
 }
 
+// ZIP has no number for their methods.
+TEST_F(EditableArchive, TakesFilesOutOfOtherFormats)
+{
+    Files const files = {{"copy", compressible(10'000)}};
+    writeFile(folder / "file", files.at("copy"));
+    for (std::string const tool : {"7z", "arj"}) {
+        SCOPED_TRACE(tool);
+        std::filesystem::path const other = folder / ("other." + tool);
+        ASSERT_EQ(runCommand("cd " + folder.path().native() + " && " + tool + " a " + other.native() + " file").status,
+                  0);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuDelayArchive> const source =
+            zuOpenDelayFile(session, context, wide(other).c_str(), ZU_ARCHIVE_DETECT, nullptr);
+        ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+        ZuStat copy(L"copy", ZuStatField::name);
+        edited->addLink(context, copy, source->createLocalLink(source->findItem(L"file", ZuItemFlag::file)), nullptr,
+                        nullptr, 0);
+        edited->save(context, wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+        EXPECT_EQ(difference(readAll(newContext()), files), "");
+        EXPECT_LT(std::filesystem::file_size(archive), files.at("copy").size());
+        std::filesystem::remove(archive);
+    }
+}
+
 // An archive that everybody may read can lie in a folder that only its owner may enter.
 TEST_F(EditableArchive, IsOpenToNobodyElseInTheTemporaryFolder)
 {

@@ -160,7 +160,9 @@ ZuCompressMethod ZipCreateArchive::getCompressMethod(ZuStat const& stat, ZuItemO
 {
     if (ZuPtr<ZuCompressProfile> const profile = options->getCompressProfile())
         return profile->getCompressMethod(stat);
-    return options->getCompressMethod();
+    ZuCompressMethod const method = options->getCompressMethod();
+    // Copies keep the method that they had, and those of other formats may have no number in ZIP.
+    return method.getMethodID() == ZU_METHOD_END ? itemOptions_->getCompressMethod() : method;
 }
 
 ZipCreateArchive::Feed ZipCreateArchive::feedOf(ZuStream* source)
