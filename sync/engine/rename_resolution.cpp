@@ -103,7 +103,8 @@ public:
             }
             if (tree1_.isBack(change)) {
                 tree1_.noteReturn(change);
-                tree2_.states[other] = {};
+                // What is there may be what the user goes on with, and seem newer than his next save by another clock.
+                tree2_.states[other] = StateEntry::uncertain();
             }
             tree1_.changes.erase(entry);
         }

@@ -1,5 +1,6 @@
 #include "synced_folders.h"
 
+#include "support/clock.h"
 #include "support/log.h"
 #include "support/md5_helper.h"
 
@@ -370,6 +371,25 @@ TEST_F(Renames, ArentLookedForInTheWholeFolderForEachFileThatIsBack)
     pair->syncEnd();
     cycle();
     expectBoth(before);
+}
+
+// By the clock of the device that has encrypted it once more, the text that the user takes up again is the newest.
+TEST_F(Renames, LetNoOlderTextReplaceASaveUnderTheOldName)
+{
+    savePlain("a", "text");
+    cycle();
+    fs::rename(inside / "a", inside / "b");
+    saveContainer("a", "text");
+    setTime(outside / "a.daxel", now + 500);
+    Clock::sleep = [this](auto) {
+        if (!plain("a"))
+            savePlain("a", "text");
+    };
+    cycle();
+    now += 10;
+    savePlain("a", "mine");
+    cycle();
+    EXPECT_EQ(plain("a"), "mine");
 }
 
 } // namespace
