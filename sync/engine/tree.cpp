@@ -65,8 +65,11 @@ bool Tree::isBack(SyncObject const& change) const
 
 void Tree::noteReturn(SyncObject const& change)
 {
-    if (!change.isFolder)
-        states[change.fullPath] = {isBack(change) ? Clock::now() + 1 : 0, {}};
+    if (change.isFolder)
+        return;
+    // A save on the other side may be what the user goes on with, and seem newer than his next one by another clock.
+    states[change.fullPath] =
+        change.deletion ? StateEntry{.time = isBack(change) ? Clock::now() + 1 : 0} : StateEntry::uncertain();
 }
 
 bool Tree::isAsKnown(std::wstring const& path, ItemVersion const& now) const

@@ -376,20 +376,24 @@ TEST_F(Renames, ArentLookedForInTheWholeFolderForEachFileThatIsBack)
 // By the clock of the device that has encrypted it once more, the text that the user takes up again is the newest.
 TEST_F(Renames, LetNoOlderTextReplaceASaveUnderTheOldName)
 {
-    savePlain("a", "text");
-    cycle();
-    fs::rename(inside / "a", inside / "b");
-    saveContainer("a", "text");
-    setTime(outside / "a.daxel", now + 500);
-    Clock::sleep = [this](auto) {
-        if (!plain("a"))
-            savePlain("a", "text");
-    };
-    cycle();
-    now += 10;
-    savePlain("a", "mine");
-    cycle();
-    EXPECT_EQ(plain("a"), "mine");
+    std::map<std::string, fs::path> const newPlaces{{"a", inside / "c"}, {"b", top / "outside the pair"}};
+    for (auto const& [name, newPlace] : newPlaces) {
+        std::string const text = "text of " + name;
+        savePlain(name, text);
+        cycle();
+        fs::rename(inside / name, newPlace);
+        saveContainer(name, text);
+        setTime(outside / (name + ".daxel"), now + 500);
+        Clock::sleep = [&](auto) {
+            if (!plain(name))
+                savePlain(name, text);
+        };
+        cycle();
+        now += 10;
+        savePlain(name, "mine");
+        cycle();
+        EXPECT_EQ(plain(name), "mine") << name;
+    }
 }
 
 } // namespace
