@@ -72,6 +72,16 @@ protected:
         EXPECT_EQ(plainTree(), result);
         EXPECT_EQ(encryptedTree(), result);
     }
+
+    // The state's disk takes nothing while the pair deletes a container, so nobody notes that it did.
+    void deleteAndTakeBackWithoutState(std::string const& name)
+    {
+        fs::rename(state, top / "elsewhere");
+        fs::rename(inside / name, top / name);
+        EXPECT_ANY_THROW(cycle());
+        fs::rename(top / name, inside / name);
+        fs::rename(top / "elsewhere", state);
+    }
 };
 
 TEST_F(State, SurvivesARestart)
@@ -611,11 +621,7 @@ TEST_F(State, ThatCouldNotBeWrittenForAWhileStillTellsAMissingDisk)
     savePlain("a", "text");
     savePlain("back", "text");
     cycle();
-    fs::rename(state, top / "elsewhere");
-    fs::rename(inside / "back", top / "back");
-    EXPECT_ANY_THROW(cycle());
-    fs::rename(top / "back", inside / "back");
-    fs::rename(top / "elsewhere", state);
+    deleteAndTakeBackWithoutState("back");
     savePlain("a", "new text");
     fs::rename(outside, top / "unplugged");
     fs::create_directory(outside);
@@ -639,11 +645,7 @@ TEST_F(State, ThatCouldNotBeWrittenForAWhileWaitsForTheDiskThatKnows)
     savePlain("back", "text");
     savePlain("a", "text");
     cycle();
-    fs::rename(state, top / "elsewhere");
-    fs::rename(inside / "back", top / "back");
-    EXPECT_ANY_THROW(cycle());
-    fs::rename(top / "back", inside / "back");
-    fs::rename(top / "elsewhere", state);
+    deleteAndTakeBackWithoutState("back");
     fs::rename(inside, top / "unplugged");
     fs::create_directory(inside);
 
