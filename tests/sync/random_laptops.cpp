@@ -306,8 +306,17 @@ bool RandomLaptops::isOurs(World const& world, int laptop, std::string const& na
 {
     auto const hand = lastHand_.find(name);
     std::string const file = withoutSlash(name);
-    return isSettled(world, laptop, name) || (hand != lastHand_.end() && hand->second == laptop &&
-                                              !contested_.contains(file) && !client_.isBringingInto(file + '/'));
+    return isSettled(world, laptop, name) ||
+           (hand != lastHand_.end() && hand->second == laptop && !contested_.contains(file) &&
+            !client_.isBringingInto(file + '/') && !mayComeBack(world, !laptop, name));
+}
+
+// An engine that was ended before it could note what it had encrypted does so once more when the container has been
+// deleted since. By a clock that is ahead, that is newer than what another user has just saved under the name.
+bool RandomLaptops::mayComeBack(World const& world, int laptop, std::string const& name) const
+{
+    return connection_ == Connection::up && hosts_[laptop].isKilled && world.plain[laptop].contains(name) &&
+           !world.containers[laptop].contains(name);
 }
 
 bool RandomLaptops::mayChange(World const& world, int laptop, std::string const& name) const

@@ -61,6 +61,7 @@ private:
     bool isCarried(World const& world, int laptop, std::string const& name) const;
     bool isSettled(World const& world, int laptop, std::string const& name) const;
     bool isOurs(World const& world, int laptop, std::string const& name) const;
+    bool mayComeBack(World const& world, int laptop, std::string const& name) const;
     bool mayChange(World const& world, int laptop, std::string const& name) const;
     bool mayUse(World const& world, int laptop, std::string const& name) const;
     bool wouldBringBack(World const& world, int laptop, std::string const& from, std::string const& to) const;
