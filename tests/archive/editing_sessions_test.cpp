@@ -218,7 +218,10 @@ protected:
     void copy()
     {
         std::string const from = somewhere(), to = somewhere();
-        if (!files.contains(from) || !isFree(to) || isOther(to) || to.starts_with(from + '/'))
+        // What a file has replaced wouldn't be known any more when the next one comes there.
+        auto const replaced = sources.find(to);
+        bool const isNeeded = replaced != sources.end() && replaced->second.mustStay;
+        if (!files.contains(from) || !isFree(to) || isOther(to) || isNeeded || to.starts_with(from + '/'))
             return;
         steps += "copy " + from + ' ' + to + '\n';
         ZuArchiveItem* const item = edited->findItem(wideFromNative(from).c_str(), ZuItemFlag::file);
