@@ -4,6 +4,8 @@
 
 #include <Brimcore/foundation/text_conversion.h>
 
+#include <boost/algorithm/string/replace.hpp>
+
 #include <algorithm>
 #include <charconv>
 #include <optional>
@@ -41,12 +43,26 @@ bool takeNumber(std::string_view& line, Number& number)
     return taken.has_value();
 }
 
-bool breaksLine(std::wstring_view path)
-{
-    return path.find_first_of(L"\t\n") != path.npos;
-}
+// No name has a slash in it.
+constexpr char tabMark[] = "//\1", newlineMark[] = "//\2";
 
 } // namespace
+
+std::string inOneLine(std::wstring_view path)
+{
+    std::string line = nativeFromWide(path);
+    boost::replace_all(line, "\t", tabMark);
+    boost::replace_all(line, "\n", newlineMark);
+    return line;
+}
+
+std::wstring pathFromLine(std::string_view line)
+{
+    std::string path(line);
+    boost::replace_all(path, tabMark, "\t");
+    boost::replace_all(path, newlineMark, "\n");
+    return wideFromNative(path);
+}
 
 void readStateLine(std::string_view line, std::wstring_view folder, StateList& list)
 {
@@ -61,7 +77,7 @@ void readStateLine(std::string_view line, std::wstring_view folder, StateList& l
     if (fields.size() != 3)
         return;
     auto const time = numberFromText<std::time_t>(fields[1]);
-    std::wstring path = wideFromNative(fields[0]);
+    std::wstring path = pathFromLine(fields[0]);
     // The folder itself may have been given as "../plain".
     bool const leadsOut = (path + L'/').find(L"/../", folder.size()) != path.npos;
     if (time && liesIn(folder, path) && path.size() > folder.size() && !leadsOut)
@@ -70,9 +86,7 @@ void readStateLine(std::string_view line, std::wstring_view folder, StateList& l
 
 std::string stateLine(std::wstring_view path, StateEntry const& entry)
 {
-    if (breaksLine(path))
-        return {};
-    return nativeFromWide(path) + '\t' + std::to_string(entry.time) + '\t' + nativeFromWide(entry.hash) + '\n';
+    return inOneLine(path) + '\t' + std::to_string(entry.time) + '\t' + nativeFromWide(entry.hash) + '\n';
 }
 
 void readSeenLine(std::string_view line, StateList& list)
@@ -83,7 +97,7 @@ void readSeenLine(std::string_view line, StateList& list)
                          takeNumber(line, seen.statusTime.tv_sec) && takeNumber(line, seen.statusTime.tv_nsec);
     auto const checkSum = numberFromText<std::uint32_t>(takeWord(line));
     std::string_view const hash = takeWord(line);
-    auto const state = isWhole ? list.find(wideFromNative(line)) : list.end();
+    auto const state = isWhole ? list.find(pathFromLine(line)) : list.end();
     if (state == list.end() || nativeFromWide(state->second.hash) != hash)
         return;
     state->second.seen = seen;
@@ -92,14 +106,14 @@ void readSeenLine(std::string_view line, StateList& list)
 
 std::string seenLine(std::wstring_view path, StateEntry const& entry)
 {
-    if (entry.seen.kind != ItemKind::file || entry.hash.empty() || breaksLine(path))
+    if (entry.seen.kind != ItemKind::file || entry.hash.empty())
         return {};
     ItemVersion const& seen = entry.seen;
     std::string line = std::to_string(seen.size) + ' ' + std::to_string(seen.inode) + ' ';
     for (timespec const& time : {seen.time, seen.statusTime})
         line += std::to_string(time.tv_sec) + ' ' + std::to_string(time.tv_nsec) + ' ';
     line += entry.checkSum ? std::to_string(*entry.checkSum) : "-";
-    return line + ' ' + nativeFromWide(entry.hash) + ' ' + nativeFromWide(path) + '\n';
+    return line + ' ' + nativeFromWide(entry.hash) + ' ' + inOneLine(path) + '\n';
 }
 
 } // namespace Daxel

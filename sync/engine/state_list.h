@@ -35,10 +35,13 @@ struct StateEntry {
 
 using StateList = std::map<std::wstring, StateEntry>; // by full paths
 
+// A path as the lines of the state files have it, which tabs and newlines would break.
+std::string inOneLine(std::wstring_view path);
+std::wstring pathFromLine(std::string_view line);
+
 // "path TAB seconds TAB hash". Adds a line's item to the list, unless the line is damaged or speaks of something
 // outside the folder.
 void readStateLine(std::string_view line, std::wstring_view folder, StateList& list);
-// Empty for an item whose name would break the line: it is compared anew after a restart.
 std::string stateLine(std::wstring_view path, StateEntry const& entry);
 
 // What the disk said of an item, in a line of its own. It names the text of which that is true, so it can't mislead

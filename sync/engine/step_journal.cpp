@@ -1,7 +1,5 @@
 #include "engine/step_journal.h"
 
-#include <Brimcore/foundation/text_conversion.h>
-
 #include <boost/filesystem/fstream.hpp>
 
 #include <algorithm>
@@ -14,14 +12,6 @@
 namespace Daxel {
 
 namespace {
-
-// The state files leave out names that would break a line. Here they become names that no list holds.
-std::wstring inOneLine(std::wstring path)
-{
-    std::ranges::replace_if(
-        path, [](wchar_t character) { return character == L'\t' || character == L'\n'; }, L'\0');
-    return path;
-}
 
 constexpr std::string_view copyMark = "copy ", listsMark = "lists ";
 
@@ -40,28 +30,28 @@ StepJournal::~StepJournal()
 
 void StepJournal::noteDeletion(std::wstring const& path) const
 {
-    note(inOneLine(path) + L'\n');
+    note(inOneLine(path) + '\n');
 }
 
 void StepJournal::noteRename(std::wstring const& from, std::wstring const& to) const
 {
-    note(inOneLine(from) + L'\t' + inOneLine(to) + L'\n');
+    note(inOneLine(from) + '\t' + inOneLine(to) + '\n');
 }
 
 void StepJournal::noteOutcome(bool isDone) const
 {
-    note(isDone ? L"done\n" : L"failed\n");
+    note(isDone ? "done\n" : "failed\n");
 }
 
 void StepJournal::noteCopy(std::wstring const& copy, std::optional<std::uint32_t> const& checkSum) const
 {
-    std::wstring const text = checkSum ? std::to_wstring(*checkSum) : std::wstring();
-    note(wideFromNative(copyMark) + text + inOneLine(copy) + L'\n');
+    std::string const text = checkSum ? std::to_string(*checkSum) : std::string();
+    note(std::string(copyMark) + text + inOneLine(copy) + '\n');
 }
 
 void StepJournal::noteLists(std::uint64_t checkSum) const
 {
-    note(wideFromNative(listsMark) + std::to_wstring(checkSum) + L'\n');
+    note(std::string(listsMark) + std::to_string(checkSum) + '\n');
 }
 
 bool StepJournal::isMarked(boost::filesystem::path const& gapMark)
@@ -82,13 +72,13 @@ StepJournal::Notes StepJournal::read(boost::filesystem::path const& file, std::u
             std::uint32_t checkSum = 0;
             char const* const end = line.data() + line.size();
             auto const [path, error] = std::from_chars(line.data() + copyMark.size(), end, checkSum);
-            copies.push_back({wideFromNative({path, end}),
-                              error == std::errc() ? std::optional(checkSum) : std::nullopt, steps.size()});
+            copies.push_back({pathFromLine({path, end}), error == std::errc() ? std::optional(checkSum) : std::nullopt,
+                              steps.size()});
         } else if (line.starts_with(listsMark)) {
             if (line == listsLine)
                 notes = {};
         } else if (line.starts_with('/')) {
-            steps.push_back({wideFromNative(line.substr(0, tab)), wideFromNative(line.substr(tab).erase(0, 1)), false});
+            steps.push_back({pathFromLine(line.substr(0, tab)), pathFromLine(line.substr(tab).erase(0, 1)), false});
         } else if (!steps.empty() && line == "done") {
             steps.back().isCertain = true;
         } else if (!steps.empty()) {
@@ -98,10 +88,9 @@ StepJournal::Notes StepJournal::read(boost::filesystem::path const& file, std::u
     return notes;
 }
 
-void StepJournal::note(std::wstring const& line) const
+void StepJournal::note(std::string const& line) const
 {
-    std::string const bytes = nativeFromWide(line);
-    if (write(descriptor_, bytes.data(), bytes.size()) == ssize_t(bytes.size()) || gapMark_.empty())
+    if (write(descriptor_, line.data(), line.size()) == ssize_t(line.size()) || gapMark_.empty())
         return;
     // Empty, as it takes no room on a full disk.
     int const mark = open(gapMark_.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);

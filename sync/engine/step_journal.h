@@ -55,7 +55,7 @@ public:
     static Notes read(boost::filesystem::path const& file, std::uint64_t lists);
 
 private:
-    void note(std::wstring const& line) const;
+    void note(std::string const& line) const;
 
     boost::filesystem::path const gapMark_;
     int const descriptor_;

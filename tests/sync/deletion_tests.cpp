@@ -232,10 +232,12 @@ TEST_F(Deletions, ReachNothingOutsideThePair)
 TEST_F(Deletions, AreNotTakenForTheOtherSidesAfterAKill)
 {
     savePlain("a", "old");
+    savePlain("tab\tand\nline", "old");
     savePlain("docs/b", "old");
     savePlain("c", "moved");
     cycle();
     fs::remove(inside / "a");
+    fs::remove(inside / "tab\tand\nline");
     fs::remove_all(inside / "docs");
     fs::rename(inside / "c", inside / "d");
     scan();
@@ -243,11 +245,15 @@ TEST_F(Deletions, AreNotTakenForTheOtherSidesAfterAKill)
     EXPECT_EQ(encryptedTree(), (Tree{{"d", "moved"}}));
 
     savePlain("a", "new");
+    savePlain("tab\tand\nline", "new");
     savePlain("docs/b", "new");
     savePlain("c", "new");
     start();
     cycle();
-    EXPECT_EQ(plainTree(), (Tree{{"a", "new"}, {"c", "new"}, {"d", "moved"}, {"docs/", ""}, {"docs/b", "new"}}));
+    EXPECT_EQ(
+        plainTree(),
+        (Tree{
+            {"a", "new"}, {"c", "new"}, {"d", "moved"}, {"docs/", ""}, {"docs/b", "new"}, {"tab\tand\nline", "new"}}));
     EXPECT_EQ(encryptedTree(), plainTree());
 }
 

@@ -103,6 +103,20 @@ TEST_F(State, SurvivesARestart)
     EXPECT_EQ(plainTree(), encryptedTree());
 }
 
+TEST_F(State, KnowsNamesThatWouldBreakItsLines)
+{
+    savePlain("tab\tand\nline/deleted\t", "text");
+    savePlain("restored\n", "new text");
+    cycle();
+    fs::remove(inside / "tab\tand\nline/deleted\t");
+    savePlain("restored\n", "old text");
+    setTime(inside / "restored\n", now - 1000);
+    start();
+    cycle();
+    EXPECT_EQ(plainTree(), (Tree{{"restored\n", "old text"}, {"tab\tand\nline/", ""}}));
+    EXPECT_EQ(encryptedTree(), plainTree());
+}
+
 // Works with a state until it's ended.
 class OtherProcess {
 public:
