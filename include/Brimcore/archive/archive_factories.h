@@ -13,7 +13,8 @@
 BRIMCORE_FUNCTION ZuPtr<ZuCreateArchive> zuCreateArchiveStream(ZuSession* session, ZuArchiveContext* context,
                                                                ZuStream* stream, ZU_ARCHIVE_TYPE type,
                                                                ZuArchiveOptions* options = nullptr);
-// flags are ZuArchiveFlag bits; threaded takes the ZIP writer that compresses on several threads.
+// flags are ZuArchiveFlag bits; threaded takes the ZIP writer that compresses on several threads. Add caseSensitive, as
+// the functions without flags do: else "readme" stays out of an archive that has a "README".
 BRIMCORE_FUNCTION ZuPtr<ZuCreateArchive> zuCreateArchiveStreamEx(ZuSession* session, ZuArchiveContext* context,
                                                                  ZuStream* stream, ZU_ARCHIVE_TYPE type,
                                                                  ZuArchiveOptions* options, unsigned int flags);

@@ -37,7 +37,8 @@ public:
     virtual ZuArchiveItem* renameItem(ZuArchiveContext* context, ZuArchiveItem* item, ZuArchiveFolder* folder,
                                       wchar_t const* name) = 0;
     // Writes the archive to the file of that name; without a name it takes the place of the old one. All items are new
-    // afterwards: those that a host has still got are gone.
+    // afterwards: those that a host has still got are gone. itemOptions changes nothing, here or in the copies: what is
+    // in the archive already is encrypted anew by modifyItem, with ZuItemOption::encryptCopies.
     virtual void save(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat, ZuArchiveOptions* options,
                       ZuItemOptions* itemOptions, ZU_ITEM_SORT sort) = 0;
     virtual ZuPtr<ZuDelayArchive> saveCopy(ZuArchiveContext* context, wchar_t const* name, ZuStat const* stat,
