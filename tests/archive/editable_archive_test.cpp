@@ -936,6 +936,25 @@ TEST_F(EditableArchive, KeepsTheNamesOfOtherUnixPrograms)
     }
 }
 
+// A Russian name, which looks like another one here. No header tells its encoding.
+TEST_F(EditableArchive, KeepsTheBytesOfNamesFromDos)
+{
+    std::string const in = "cd " + folder.path().native() + " && ";
+    std::string const name = "\xAE\xE2\xE7";
+    writeFile(folder / name, "old name");
+    writeFile(folder / "new", "new");
+    ASSERT_EQ(runCommand(in + "zip -qX test.zip " + name).output, "");
+    std::string bytes = readFile(archive);
+    bytes[bytes.find("PK\1\2") + 5] = 0; // made on DOS
+    writeFile(archive, bytes);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    addFile(edited, context, "new", adding());
+    save(edited, context);
+    std::string const list = "LC_ALL=C.UTF-8 bsdtar --options hdrcharset=CP866 -tf test.zip";
+    EXPECT_EQ(runCommand(in + list).output, "new\nотч\n");
+}
+
 TEST_F(EditableArchive, FailedCopyLeavesTheFileThatStoodThere)
 {
     makeArchive({{"a", "other"}});

@@ -1,12 +1,14 @@
 #include "foundation/values/byte_order.h"
 #include "zip/item/signature_fields.h"
 #include "zip/item/zip_archive_item.h"
+#include "zip/records/comment_text.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 #include <Brimcore/zip/extra_field.h>
 
 #include <zlib.h>
 
+#include <algorithm>
 #include <array>
 
 namespace {
@@ -172,6 +174,10 @@ void ZipArchiveItem::loadData(Bytes name, Bytes comment)
     };
     if (!hasPath && !name.empty())
         name_ = decode(name);
+    bool const isAscii = std::ranges::none_of(name, [](unsigned char byte) { return byte >= 0x80; });
+    bool const isDosText =
+        !hasPath && !isNative && !isAscii && zipDosText(name_.view()) == std::string(characters(name), name.size());
+    dosPath_ = isDosText ? name_ : ZuString();
     if (!hasComment && !comment.empty())
         comment_ = decode(comment);
     if (hasPath || hasComment)

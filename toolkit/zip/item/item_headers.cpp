@@ -67,12 +67,17 @@ ZipArchiveItem::StoredTexts ZipArchiveItem::getStoredTexts()
     StoredTexts texts{nativeFromWide(path.view()), nativeFromWide(comment_.view()),
                       hasForeignBytes(path.view()) || hasForeignBytes(comment_.view()) ? StoredTexts::anyBytes
                                                                                        : StoredTexts::utf8};
-    if (texts.comment.size() <= zipLongestText)
+    bool const fits = texts.comment.size() <= zipLongestText;
+    // DOS had many encodings, and no header says which: only the same bytes stay readable where the name was given.
+    bool const isKept = !dosPath_.empty() && path == dosPath_;
+    if (fits && !isKept)
         return texts;
     std::optional<std::string> name = zipDosText(path.view()), comment = zipDosText(comment_.view());
-    if (!name || !comment)
+    if (name && comment)
+        return {*std::move(name), *std::move(comment), StoredTexts::dos};
+    if (!fits)
         throw ZuException(ZuStatus::invalidArgument);
-    return {*std::move(name), *std::move(comment), StoredTexts::dos};
+    return texts;
 }
 
 // UTF-8 is marked as such unless the text is plain ASCII. Unmarked it must stay where it isn't valid: tools that

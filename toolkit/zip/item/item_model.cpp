@@ -50,6 +50,7 @@ ZuPtr<ZipArchiveItem> ZipArchiveItem::create(ZipArchiveItem& other)
     item->headerDateValid_ = other.headerDateValid_;
     item->headerDate_ = other.headerDate_;
     item->comment_ = other.comment_;
+    item->dosPath_ = other.dosPath_;
     item->setExtra(other.extra());
     item->streamKind_ = other.streamKind_;
     item->generalFlags_ = other.generalFlags_;

@@ -256,6 +256,8 @@ private:
     bool headerDateValid_ = false;
     unsigned int headerDate_ = 0;
     ZuString comment_;
+    // The path that was read as DOS text.
+    ZuString dosPath_;
     ZuBuffer extraData_;
     unsigned int extraLength_ = 0;
     unsigned int streamKind_ = 0;

@@ -5,6 +5,8 @@
 
 std::optional<std::string> zipDosText(std::wstring_view text)
 {
+    if (text.empty())
+        return std::string();
     ZuBuffer bytes;
     unsigned int length = 0;
     ZuString const terminated(text);
