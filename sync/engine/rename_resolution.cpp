@@ -74,6 +74,12 @@ public:
                     tree1_.fileRenames.putRenameHashAdd(hash, change.fullPath);
             });
         }
+        // One of them may have come to a deleted file's place from elsewhere before its folder was renamed.
+        for (std::wstring const& path : broughtAlong_)
+            goOnAfterFailure([&] {
+                if (!isUnchanged(tree1_, path))
+                    changedHashes_.insert(tree1_.generateFileHash(path));
+            });
     }
 
     // Files that were renamed here, but couldn't be in the other tree. They are deleted there, unless somebody has
@@ -89,7 +95,7 @@ public:
             // Without a hash it had gone right after it was copied there, and nobody knows where to.
             bool const hasNewName = hash.empty() || hasAnyMovedOn_ || changedHashes_.contains(hash);
             std::wstring const other = counterpart(change.fullPath, false);
-            bool const isSavedThere = ItemVersion::at(other).kind == ItemKind::file && !isUnchanged(other);
+            bool const isSavedThere = ItemVersion::at(other).kind == ItemKind::file && !isUnchanged(tree2_, other);
             if (!isSavedThere || !(hasNewName || isKnownElsewhere(hash))) {
                 // Any save that comes yet is newer.
                 if (hasNewName)
@@ -156,7 +162,11 @@ private:
         // What the folder has brought along isn't new. What came into it from elsewhere is, and may have been renamed.
         std::erase_if(tree1_.changes, [&](auto const& entry) {
             SyncObject const& change = entry.second;
-            return !change.deletion && liesIn(added, change.fullPath) && tree1_.states.contains(change.fullPath);
+            if (change.deletion || !liesIn(added, change.fullPath) || !tree1_.states.contains(change.fullPath))
+                return false;
+            if (!change.isFolder)
+                broughtAlong_.push_back(change.fullPath);
+            return true;
         });
         tree1_.fileRenames.purgeDeletionsByPrefix(deleted);
     }
@@ -203,11 +213,11 @@ private:
         return presentHashes_.contains(hash);
     }
 
-    // What was saved there since is another text, and must not take the name.
-    bool isUnchanged(std::wstring const& other) const
+    // What was saved since is another text, and must not take the name.
+    static bool isUnchanged(Tree const& tree, std::wstring const& path)
     {
-        auto const state = tree2_.states.find(other);
-        return state != tree2_.states.end() && isAsRecorded(other, ItemVersion::at(other), state->second);
+        auto const state = tree.states.find(path);
+        return state != tree.states.end() && isAsRecorded(path, ItemVersion::at(path), state->second);
     }
 
     bool renameCounterpart(std::wstring const& from, std::wstring const& to, ItemVersion const& renamed)
@@ -217,7 +227,7 @@ private:
         if (!pair_.copyHandler->mayRename(otherFrom, otherTo))
             return refuse(from, "the new place has other keys or is shared with others");
         ItemVersion const before = ItemVersion::at(otherFrom), after = ItemVersion::at(otherTo);
-        bool const canMove = before.kind == renamed.kind && !after && (isFolder || isUnchanged(otherFrom));
+        bool const canMove = before.kind == renamed.kind && !after && (isFolder || isUnchanged(tree2_, otherFrom));
         // The last run may have been ended between the renaming and the writing of the state.
         bool const wasMoved =
             !before && after.kind == renamed.kind && (isFolder || after.time.tv_sec == renamed.time.tv_sec);
@@ -277,6 +287,7 @@ private:
     Tree& tree1_;
     Tree& tree2_;
     std::vector<std::pair<std::wstring, std::wstring>> renamed_; // folders of the first tree
+    std::vector<std::wstring> broughtAlong_;                     // files in them
     std::unordered_set<std::wstring> changedHashes_; // also of known files: another one may have taken their place
     std::unordered_set<std::wstring> presentHashes_; // filled when it's needed
     bool hasAnyMovedOn_ = false; // a new file had gone again, and may have been any of those that are missing

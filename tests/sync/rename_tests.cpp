@@ -165,6 +165,21 @@ TEST_F(Renames, NoticeASaveUnderTheNewName)
     expectBoth({{"a2", "new"}, {"papers/", ""}, {"papers/b", "new"}});
 }
 
+// The file has taken another one's place, whose folder then got a new name.
+TEST_F(Renames, SpareASaveUnderTheOldName)
+{
+    savePlain("folder/a", "replaced");
+    savePlain("b", "text");
+    cycle();
+    fs::rename(inside / "b", inside / "folder/a");
+    fs::rename(inside / "folder", inside / "renamed");
+    saveContainer("b", "from another device");
+    now += 10;
+    cycle();
+    cycle();
+    expectBoth({{"b", "from another device"}, {"renamed/", ""}, {"renamed/a", "text"}});
+}
+
 // Another device has made a file of the new name meanwhile: neither may take the other's place unseen.
 TEST_F(Renames, DontOverwriteWhatHasTheNewName)
 {
