@@ -1,8 +1,12 @@
 #include "container/crypto_copy_handler.h"
 #include "container/handler_log.h"
+#include "engine/content_hashes.h"
 #include "support/disk_items.h"
 #include "support/file_copies.h"
 #include "support/path_relations.h"
+#include "support/private_folder.h"
+
+#include <Brimcore/foundation/text_conversion.h>
 
 #include <boost/filesystem/operations.hpp>
 
@@ -32,6 +36,37 @@ bool isBeingWritten(boost::filesystem::path const& file)
         fcntl(descriptor, F_SETSIG, SIGURG) == 0 && fcntl(descriptor, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
     close(descriptor);
     return isWritten;
+}
+
+bool holdsText(CryptoSyncCopyHandler& handler, std::wstring const& container, std::wstring const& plain)
+{
+    // That of a damaged container may be right as well.
+    if (handler.checkSumOf(container) != checkSumOfFile(nativeFromWide(plain)))
+        return false;
+    PrivateFolder folder(handler.genTempPath(container) + L"_text");
+    boost::filesystem::path const text = folder.file("text");
+    return handler.copyFile(container, text) && haveEqualContents(text, plain);
+}
+
+std::wstring folderOf(std::wstring const& file)
+{
+    return file.substr(0, file.rfind(L'/') + 1);
+}
+
+// Where an earlier conflict has left the other version beside the file, if it has. Maybe nobody could write that down.
+// A copy that both trees have doesn't count: deleted in one, it would go from the other, too.
+std::optional<std::wstring> findBeside(CryptoSyncCopyHandler& handler, std::wstring const& path,
+                                       std::wstring const& other)
+{
+    std::wstring const folder = folderOf(path), stem = conflictStem(path);
+    for (std::string const& name : quickListing(nativeFromWide(folder))) {
+        std::wstring copy = folder + wideFromNative(name);
+        if (isSecondVersion(stem, copy) &&
+            !ItemVersion::at(handler.handleExtension(folderOf(other) + wideFromNative(name))) &&
+            (handler.hasExtension(copy) ? holdsText(handler, copy, other) : holdsText(handler, other, copy)))
+            return copy;
+    }
+    return std::nullopt;
 }
 
 } // namespace
@@ -72,14 +107,17 @@ std::vector<std::wstring> CryptoSyncCopyHandler::conflictCopy(std::wstring& a, s
 {
     COPYHANDLER_DEBUG("conflictCopy() %s, %s", nativeFromWide(a).c_str(), nativeFromWide(b).c_str());
     std::time_t const now = Clock::now();
-    std::wstring const besideA = conflictPath(a, now), besideB = conflictPath(b, now);
     boost::filesystem::path copyOfA;
     try {
+        std::optional<std::wstring> const oldA = findBeside(*this, a, b), oldB = findBeside(*this, b, a);
+        std::wstring const besideA = oldA.value_or(conflictPath(a, now)), besideB = oldB.value_or(conflictPath(b, now));
         boost::filesystem::path const target = handleExtension(besideB);
-        if (!copyFile(a, besideB))
-            return {};
-        copyOfA = target;
-        if (copyFile(b, besideA))
+        if (!oldB) {
+            if (!copyFile(a, besideB))
+                return {};
+            copyOfA = target;
+        }
+        if (oldA || copyFile(b, besideA))
             return {besideA, besideB};
     } catch (boost::system::system_error const& error) {
         COPYHANDLER_DEBUG("conflictCopy() %s", error.what());

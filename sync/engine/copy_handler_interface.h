@@ -25,8 +25,9 @@ public:
     // Makes the folder alone, without anything that the source holds.
     virtual bool copyDir(boost::filesystem::path source, boost::filesystem::path destination) = 0;
 
-    // Keeps both versions of a file: each goes to the other side, under the other's name with a suffix. Answers the two
-    // names, the one beside a first; none when one of the copies failed, and then neither is left.
+    // Keeps both versions of a file: each goes to the other side, under the other's name with a suffix, unless such a
+    // copy with its text lies there already. Answers the two names, the one beside a first; none when one of the copies
+    // failed, and then no new one is left.
     virtual std::vector<std::wstring> conflictCopy(std::wstring& a, std::wstring& b) = 0;
 
     // The path as its own side names it: in the encrypted tree files end in ".daxel". Folders keep their name, so this

@@ -336,8 +336,8 @@ private:
                            copy1 = pair_.copyHandler->handleExtension(copies[1]);
         recordKeptVersion(tree1_, path1, origin1, copy1);
         recordKeptVersion(tree2_, path2, origin2, copy2);
-        tree1_.setState(copy2, origin2, *pair_.copyHandler);
-        tree2_.setState(copy1, origin1, *pair_.copyHandler);
+        recordSecondVersion(tree1_, copy2, origin2, tree2_);
+        recordSecondVersion(tree2_, copy1, origin1, tree1_);
     }
 
     // The container of a plain file's own name holds the other version. Only that of the copy tells its check sum.
@@ -346,6 +346,15 @@ private:
         StateEntry& entry = tree.states[path] = origin.stateEntry();
         if (!tree.isEncrypted)
             entry.checkSum = pair_.copyHandler->checkSumOf(copy);
+    }
+
+    // It stays on its own side. One that was there already may look new, or deleted on the other side.
+    void recordSecondVersion(Tree& tree, std::wstring const& copy, CopyOrigin const& origin, Tree& other)
+    {
+        tree.setState(copy, origin, *pair_.copyHandler);
+        other.delState(other.counterpartOf(tree, copy, false), false);
+        for (Tree* const side : {&tree, &other})
+            side->changes.erase(tree.changeKey(copy, false));
     }
 
     // Once, since it may stay like that for good.

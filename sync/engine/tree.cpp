@@ -120,9 +120,8 @@ std::vector<std::wstring> Tree::keptVersions(std::wstring const& path, Tree cons
     for (auto state = states.lower_bound(beginning); state != states.end() && state->first.starts_with(beginning);
          ++state) {
         std::wstring const& copy = state->first;
-        std::wstring const suffix = keyBelow(stem, copy, false).substr(1); // ".1700000000.daxel_conflict"
-        if (suffix.ends_with(conflictExtension) && suffix.find(L'.', 1) == suffix.size() - conflictExtension.size() &&
-            ItemVersion::at(copy) && !ItemVersion::at(other.counterpartOf(*this, copy, false)))
+        if (isSecondVersion(stem, copy) && ItemVersion::at(copy) &&
+            !ItemVersion::at(other.counterpartOf(*this, copy, false)))
             copies.push_back(copy);
     }
     return copies;

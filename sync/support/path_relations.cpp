@@ -87,6 +87,17 @@ std::wstring conflictStem(std::wstring const& path)
     return path.substr(0, path.size() - name.size()) + beginning + end;
 }
 
+bool isSecondVersion(std::wstring_view stem, std::wstring_view path)
+{
+    if (!path.starts_with(stem))
+        return false;
+    path.remove_prefix(stem.size());
+    if (path.ends_with(containerExtension))
+        path.remove_suffix(containerExtension.size());
+    return path.starts_with(L'.') && path.ends_with(conflictExtension) &&
+           path.find(L'.', 1) == path.size() - conflictExtension.size();
+}
+
 bool isDownload(std::wstring_view path)
 {
     std::wstring_view name = lastComponent(path);

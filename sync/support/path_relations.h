@@ -37,6 +37,9 @@ std::wstring_view lastComponent(std::wstring_view path);
 // they would get names that are too long for a disk.
 std::wstring conflictStem(std::wstring const& path);
 
+// Whether a path is that of a second version: the stem, and then ".1700000000.daxel_conflict".
+bool isSecondVersion(std::wstring_view stem, std::wstring_view path);
+
 // Whether a file is a container on its way: "letter.daxel.part" or the like until it's whole. What this system adds to
 // names makes none.
 bool isDownload(std::wstring_view path);

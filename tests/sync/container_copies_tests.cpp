@@ -637,7 +637,8 @@ TEST_F(ContainerTest, NothingIsLostWhenContainersAreHandledLikeFiles)
 
 class PairOfContainers : public ContainerTest {
 protected:
-    void start()
+    void start() { start(pair, copies); }
+    void start(SyncPair& pair, CryptoSyncCopyHandler* copies) const
     {
         fs::create_directory(folder / "state");
         log4cplus::Logger::getRoot().removeAllAppenders();
@@ -970,6 +971,16 @@ TEST_F(ContainerTest, AConflictLeavesBothVersionsOnBothSides)
     ASSERT_TRUE(copy(outside / "a.daxel.1700000000.daxel_conflict.daxel", inside / "b"));
     EXPECT_EQ(readFile(inside / "b"), "mine");
 
+    // Once more, they are there already. What can't be opened isn't.
+    Clock::now = [] { return 1'700'000'001; };
+    fs::path const copyOfMine = outside / "a.daxel.1700000000.daxel_conflict.daxel";
+    EXPECT_EQ(handler.conflictCopy(plain, container), (std::vector{plain + suffix, copyOfMine.wstring()}));
+    std::string damaged = readFile(copyOfMine);
+    damaged[damaged.find("__DAXASSET_.json") - 40] ^= 1;
+    writeFile(copyOfMine, damaged);
+    std::wstring const next = container + L".1700000001.daxel_conflict";
+    EXPECT_EQ(handler.conflictCopy(plain, container), (std::vector{plain + suffix, next}));
+
     save(outside / "a.daxel", "rubbish");
     fs::remove(outside / "a.daxel.1700000000.daxel_conflict.daxel");
     EXPECT_TRUE(handler.conflictCopy(plain, container).empty());
@@ -1006,6 +1017,70 @@ TEST_F(PairOfContainers, AConflictOfFilesWithLongNamesLosesNothing)
         if (file.path().extension() == ".daxel" && copy(file.path(), folder / "text"))
             kept.insert(readFile(folder / "text"));
     EXPECT_EQ(kept, (std::multiset<std::string>{"later 1", "later 2", "mine 1", "mine 2", "theirs 1", "theirs 2"}));
+}
+
+// The state's disk is full, so no start knows what the one before has settled.
+TEST_F(PairOfContainers, AConflictThatNobodyCanWriteDownIsSettledOnce)
+{
+    std::time_t now = 1'700'000'000;
+    Clock::now = [&] { return now; };
+    Clock::sleep = [](auto) {};
+    start();
+    save(inside / "known", "text");
+    pair.syncCycle();
+    for (char const* const name : {"_1.txt.new", "_steps.txt"})
+        fs::create_directories(folder / "state" / (std::string("Daxel_sync_state") + name) / "taken");
+    save(inside / "a", "mine");
+    EXPECT_ANY_THROW(pair.syncCycle());
+    save(inside / "b", "theirs", now);
+    ASSERT_TRUE(copy(inside / "b", outside / "a"));
+    fs::remove(inside / "b");
+
+    std::multiset<std::string> names;
+    for (int i = 0; i < 3; ++i) {
+        now += 10;
+        SyncPair next;
+        start(next, new CryptoSyncCopyHandler(handler));
+        EXPECT_ANY_THROW(next.syncCycle());
+        for (fs::path const& side : {inside, outside})
+            for (fs::directory_entry const& file : fs::directory_iterator(side))
+                names.insert(file.path().filename());
+    }
+    std::multiset<std::string> expected;
+    for (int i = 0; i < 3; ++i)
+        expected.insert({".rid", "known", "known.daxel", "a", "a.daxel", "a.1700000010.daxel_conflict",
+                         "a.daxel.1700000010.daxel_conflict.daxel"});
+    EXPECT_EQ(names, expected);
+}
+
+// Both laptops have got the copy of a conflict. One moves it over the file while the other saves that.
+TEST_F(PairOfContainers, AConflictKeepsATextWhoseCopyHasJustBeenMoved)
+{
+    std::time_t now = 1'700'000'000;
+    Clock::now = [&] { return now; };
+    Clock::sleep = [](auto) {};
+    save(inside / "a", "theirs");
+    ASSERT_TRUE(copy(inside / "a", outside / "a"));
+    save(inside / "a", "mine");
+    start();
+    pair.syncCycle();
+    auto const saveAndCycle = [&](char const* text) {
+        save(inside / "a", text, now);
+        now += 10;
+        pair.syncCycle();
+    };
+    fs::path const copyOfTheirs = outside / "a.1700000000.daxel_conflict.daxel";
+    saveAndCycle("newer");
+    ASSERT_TRUE(fs::exists(copyOfTheirs));
+    fs::rename(copyOfTheirs, outside / "a.daxel");
+    saveAndCycle("newer still");
+    saveAndCycle("the newest");
+
+    std::set<std::string> texts;
+    for (fs::directory_entry const& file : fs::directory_iterator(outside))
+        if (copy(file.path(), folder / "text"))
+            texts.insert(readFile(folder / "text"));
+    EXPECT_TRUE(texts.contains("theirs"));
 }
 
 } // namespace
