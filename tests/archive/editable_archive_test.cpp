@@ -516,6 +516,54 @@ TEST_F(EditableArchive, LeavesWhatSomebodySavedRightBehindIt)
     EXPECT_EQ(readAll(newContext()), (Files{{"old", "old"}, {"theirs", "theirs"}}));
 }
 
+// Which takes seconds for a large one.
+TEST_F(EditableArchive, LeavesWhatSomebodySavedWhileItWasRead)
+{
+    struct Neighbour : CancellingListener {
+        std::function<void()> save;
+        unsigned int progressEnd(ZuArchiveRootFolder*, ZuArchiveItem*, ZU_PROGRESS kind, wchar_t const*,
+                                 unsigned int) override
+        {
+            if (kind == ZU_PROGRESS_LOAD_DIRECTORY && save)
+                std::exchange(save, nullptr)();
+            return 0;
+        }
+    };
+    // A packed one is read when it was saved under another name, too.
+    constexpr struct {
+        ZU_ARCHIVE_TYPE type;
+        bool isSavedFirst;
+    } cases[] = {{ZU_ARCHIVE_ZIP, false},       {ZU_ARCHIVE_TAR, false},  {ZU_ARCHIVE_TAR_GZIP, false},
+                 {ZU_ARCHIVE_TAR_BZIP2, false}, {ZU_ARCHIVE_GZIP, false}, {ZU_ARCHIVE_TAR_GZIP, true}};
+    for (auto const& [type, isSavedFirst] : cases) {
+        for (bool const isReplaced : {false, true}) {
+            SCOPED_TRACE(std::to_string(type) + (isSavedFirst ? ", saved" : "") + (isReplaced ? ", replaced" : ""));
+            ZuPtr<ZuArchiveContext> const context = newContext();
+            ZuPtr<ZuCreateArchiveFile> const writer =
+                zuCreateArchiveFile(session, context, wide(archive).c_str(), type);
+            add(context, writer, L"a", "content", nullptr);
+            writer->saveFile(context, 0);
+            std::string const theirs = readFile(archive) + "more";
+            std::filesystem::path const target = isSavedFirst ? folder / "saved" : archive;
+            ZuPtr<ZuDelayArchive> edited = isSavedFirst ? open(context) : nullptr;
+            ZuPtr<Neighbour> const neighbour = makeObject<Neighbour>();
+            neighbour->save = [&] {
+                writeFile(isReplaced ? folder / "theirs" : target, theirs);
+                if (isReplaced)
+                    std::filesystem::rename(folder / "theirs", target);
+            };
+            context->addProgressListener(neighbour);
+            if (edited)
+                edited->save(context, wide(target).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+            else
+                edited = open(context);
+            edited->setComment(L"edited");
+            EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::archiveFileChanged);
+            EXPECT_TRUE(readFile(target) == theirs);
+        }
+    }
+}
+
 // As network disks do once the file is closed.
 TEST_F(EditableArchive, GoesOnWhenTheDiskCorrectsItsDate)
 {
@@ -1061,6 +1109,22 @@ TEST_F(EditableArchive, ReadOutOfAFileItIsNotSavedOverTheRest)
     edited->setComment(L"edited");
     EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::missingName);
     EXPECT_EQ(readFile(archive), content);
+}
+
+TEST_F(EditableArchive, IsCopiedOutOfAFileThatTheHostHasJustWritten)
+{
+    makeZip(archive, {{"a", "content"}});
+    std::string const content = readFile(archive);
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuStream> const file =
+        zuCreateFileStream(wide(folder / "own").c_str(), ZuFileAccess::readWrite, 0, ZuFileDisposition::createAlways);
+    file->write(content.data(), content.size());
+    ZuPtr<ZuDelayArchive> const edited = zuOpenDelayStream(session, context, file, ZU_ARCHIVE_ZIP, nullptr);
+    EXPECT_EQ(statusOf([&] {
+                  edited->saveCopy(context, wide(archive).c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr,
+                                   ZU_SORT_NONE);
+              }),
+              0U);
 }
 
 TEST_F(EditableArchive, StaysEncrypted)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "archive/archive_context.h"
+#include "archive/editable/file_version.h"
 #include "archive/tree/archive_root_folder.h"
 
 #include <Brimcore/archive/options/archive_options.h>
@@ -54,6 +55,9 @@ public:
     // must not be replaced by what is left of it.
     unsigned int getLoadStatus() const { return loadStatus_; }
 
+    // The file as it was before anything was read from it. Nothing for an archive that isn't in a file of its own.
+    std::optional<FileVersion> const& getFile() const { return file_; }
+
 protected:
     // As initializeStream, for formats that can't be read front to back: what comes down a pipe is copied first.
     bool initializeWayBack(ZuStream* stream);
@@ -89,6 +93,7 @@ protected:
     unsigned int loadStatus_ = 0;
 
 private:
+    std::optional<FileVersion> file_;
     unsigned int sharedLocks_ = 0;
     unsigned int streamLocks_ = 0;
     ZuPtr<ZuStream> unreadStream_;

@@ -37,6 +37,9 @@ public:
     // from then on.
     virtual void expectData(unsigned long long /*size*/) {}
 
+    // Where the compressed data are; null once it is closed.
+    ZuStream* getInnerStream() const { return stream_; }
+
     // Leaves the data unfinished, without writing any more of them. reset puts the codec to use again.
     void letGo() { CompressStream::close(); }
 

@@ -132,8 +132,6 @@ private:
     void setOptions(ZuArchiveOptions* options);
     void copyTree(ZuArchiveFolder* from, ArchiveFolder& to, std::vector<ZuArchiveItem*>& hardLinks);
     void rememberArchiveFile();
-    // The file that the reader has open, or else the one at the path.
-    std::optional<FileVersion> getArchiveFileNow(wchar_t const* path) const;
     ZU_ENCRYPT_METHOD getDirectoryEncryption(unsigned int* keyBits, unsigned int* flags) const;
     void requireEditable() const;
     ZuItemOptions& optionsOr(ZuItemOptions* options) const;
@@ -271,7 +269,7 @@ private:
     DirectoryProperties* directory_ = nullptr;
     ZuString archiveName_;
     ZuString archivePath_;
-    // The archive's file as it was opened.
+    // The archive's file as it was when it was opened, before it was read.
     std::optional<FileVersion> archiveFile_;
     unsigned int archiveFlags_ = ZuArchiveFlag::caseSensitive;
     ZU_ARCHIVE_TYPE archiveType_;

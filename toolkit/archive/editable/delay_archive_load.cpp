@@ -5,7 +5,6 @@
 #include "archive/format_extras.h"
 #include "archive/tree/archive_folder_item.h"
 #include "archive/tree/sh_link.h"
-#include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
 
 ZuPtr<DelayArchive> DelayArchive::create(ZuSession* session, ZU_ARCHIVE_TYPE type, ZuExtractArchive* source,
@@ -102,19 +101,14 @@ void DelayArchive::load(ZuExtractArchive* source)
     delaySnapshot_ = delayFlags_;
 }
 
-std::optional<FileVersion> DelayArchive::getArchiveFileNow(wchar_t const* path) const
-{
-    auto* const file = interfaceOf<FileStream>(static_cast<ZuExtractArchive*>(source_));
-    return file && file->isOpen() ? FileVersion::ofDescriptor(file->getDescriptor()) : FileVersion::ofPath(path);
-}
-
 void DelayArchive::rememberArchiveFile()
 {
     ZuStat stat;
     source_->getStat(&stat);
     if (stat.getName().empty())
         return;
-    archiveFile_ = getArchiveFileNow(stat.getName());
+    auto* const reader = interfaceOf<ExtractArchive>(static_cast<ZuExtractArchive*>(source_));
+    archiveFile_ = reader && reader->getFile() ? reader->getFile() : FileVersion::ofPath(stat.getName());
     // An archive that lies in another one may not take that one's place, but is still read from there.
     if (!stat.knows(ZuStatField::name))
         return;

@@ -300,7 +300,10 @@ void DelayArchive::requireUnchangedSource()
         return;
     ZuStat stat;
     source_->getStat(&stat);
-    std::optional<FileVersion> const now = getArchiveFileNow(stat.getName());
+    std::optional<FileVersion> now =
+        FileVersion::ofStream(interfaceOf<ZuStream>(static_cast<ZuExtractArchive*>(source_)));
+    if (!now)
+        now = FileVersion::ofPath(stat.getName());
     // When another file has taken its name, the reader still has the old one.
     if (now && now->isSameFile(*archiveFile_) && now != archiveFile_)
         throw ZuException(ZuStatus::archiveFileChanged, stat.getName());
@@ -316,8 +319,7 @@ bool DelayArchive::isArchiveStream(ZuStream* stream) const
 {
     if (source_ && source_->extractStream(nullptr, nullptr, ZuExtractFlag::raw) == stream)
         return true;
-    auto* const file = interfaceOf<FileStream>(stream);
-    std::optional<FileVersion> const version = file ? FileVersion::ofDescriptor(file->getDescriptor()) : std::nullopt;
+    std::optional<FileVersion> const version = FileVersion::ofStream(stream);
     return version && archiveFile_ && version->isSameFile(*archiveFile_);
 }
 

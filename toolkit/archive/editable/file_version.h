@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <Brimcore/foundation/stream.h>
+
 #include <optional>
 #include <sys/stat.h>
 
@@ -17,6 +19,8 @@ struct FileVersion {
     // Takes a symbolic link for itself, whatever becomes of the file that it leads to.
     static std::optional<FileVersion> ofEntry(wchar_t const* path);
     static std::optional<FileVersion> ofDescriptor(int descriptor);
+    // The file that the stream has open, whatever has taken its name since. Codecs may lie in between.
+    static std::optional<FileVersion> ofStream(ZuStream* stream);
 
     // Whether both are one file, also under two names: by a hard link, or a second mount.
     bool isSameFile(FileVersion const& other) const

@@ -113,6 +113,9 @@ void ExtractArchive::initialize(ZuSession* session, ZuArchiveOptions* archiveOpt
     archiveOptions_ = archiveOptions ? ZuPtr(archiveOptions) : zuCreateArchiveOptions(getArchiveType());
     itemOptions_ = itemOptions ? ZuPtr(itemOptions) : zuCreateItemOptions(getArchiveType());
     archiveStream_ = stream;
+    // Some get their tree, and the stream once more, when they have read the file.
+    if (!file_)
+        file_ = FileVersion::ofStream(stream);
     rootFolder_ = stream ? ZuPtr(rootFolder) : ArchiveRootFolder::create();
     rootFolder_->assign(this);
     // With its tree, as from the writer, every entry can be read where it lies.
@@ -125,6 +128,7 @@ bool ExtractArchive::initializeStream(ZuStream* stream)
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
     archiveStream_ = stream;
+    file_ = FileVersion::ofStream(stream);
     if (!(stream->getStat(nullptr) & (ZuStreamState::canRewind | ZuStreamState::canSeek)))
         archiveFlags_ |= ZuArchiveFlag::sequential;
     return true;
@@ -135,13 +139,12 @@ bool ExtractArchive::initializeWayBack(ZuStream* stream)
     if (!stream)
         throw ZuException(ZuStatus::invalidArgument);
     archiveFlags_ &= ~ZuArchiveFlag::sequential;
-    archiveStream_ = stream;
     if (stream->getStat(nullptr) & ZuStreamState::canSeek)
-        return true;
-    archiveStream_ = FileStream::createTemp(archiveOptions_->getTempPath(), nullptr, ZuFileFlag::temporary);
-    stream->copyTo(archiveStream_, zuCopyAll, nullptr, nullptr);
-    archiveStream_->seek(0, ZU_SEEK_BEGIN);
-    return true;
+        return ExtractArchive::initializeStream(stream);
+    ZuPtr<ZuStream> const copy = FileStream::createTemp(archiveOptions_->getTempPath(), nullptr, ZuFileFlag::temporary);
+    stream->copyTo(copy, zuCopyAll, nullptr, nullptr);
+    copy->seek(0, ZU_SEEK_BEGIN);
+    return ExtractArchive::initializeStream(copy);
 }
 
 ZuPtr<ZuStream> ExtractArchive::prepareExtractTarget(ZuStream* target, unsigned int flags)

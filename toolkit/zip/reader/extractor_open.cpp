@@ -140,11 +140,9 @@ void ZipExtractArchive::initialize(ZuSession* session, ZuArchiveOptions* archive
 
 bool ZipExtractArchive::initializeStream(ZuStream* stream)
 {
-    if (!stream)
-        throw ZuException(ZuStatus::invalidArgument);
+    ExtractArchive::initializeStream(stream);
     if (!(stream->getStat(nullptr) & ZuStreamState::canSeek))
         archiveFlags_ |= ZuArchiveFlag::sequential;
-    archiveStream_ = stream;
     // The end of an entry of unknown length is only seen when it has been read.
     if (archiveFlags_ & ZuArchiveFlag::sequential)
         archiveStream_ =
