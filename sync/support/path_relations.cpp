@@ -101,6 +101,9 @@ bool isSecondVersion(std::wstring_view stem, std::wstring_view path)
 bool isDownload(std::wstring_view path)
 {
     std::wstring_view name = lastComponent(path);
+    // One client puts a hash in place of a long name, and so the extension is missing.
+    if (name.starts_with(L".syncthing.") && name.ends_with(L".tmp"))
+        return true;
     while (name.ends_with(conflictExtension) || name.ends_with(containerExtension)) {
         bool const isConflict = name.ends_with(conflictExtension);
         name.remove_suffix((isConflict ? conflictExtension : containerExtension).size());

@@ -922,6 +922,7 @@ TEST_F(ContainerTest, ADownloadIsLeftToTheCloudClient)
         {"text.daxel.part", true},
         {"text.daxel~", true},
         {"text.1700000000.daxel_conflict.daxel.part", true},
+        {".syncthing.9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08.tmp", true},
         {"text.1700000000.daxel_conflict", false},
         {"text.daxel.1700000000.daxel_conflict", false},
     };
