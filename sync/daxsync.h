@@ -28,7 +28,10 @@ BRIMCORE_API void daxsync_delete(daxsync_pair* pair);
 
 /* Where the pair remembers both folders between two runs: one folder for each pair, outside of the two. The host has to
  * make it. While nothing can be written there the pair says so, and remembers them only until it ends. While another
- * process works with the same folder the pair says so, too, and does nothing. */
+ * process works with the same folder the pair says so, too, and does nothing.
+ *
+ * A file there stays open until the pair ends: end it before you unmount that disk. A process that the host forks can
+ * go on with the host's pair, but a pair of its own does nothing there until the host's has ended. */
 BRIMCORE_API void daxsync_set_state_path(daxsync_pair* pair, char const* folder);
 /* The plain files. Each folder gets a hidden file ".rid", by which the pair knows it again under another name. Tell the
  * pair between two cycles when the user has moved one of the two folders: it compares them anew then. */
