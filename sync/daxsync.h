@@ -95,8 +95,8 @@ BRIMCORE_API void daxsync_sync_end(daxsync_pair* pair);
 BRIMCORE_API void daxsync_default_sleep(daxsync_pair* pair);
 BRIMCORE_API int daxsync_default_sleep_tell(daxsync_pair* pair);
 
-/* 0 once a folder couldn't be read, or another one that lacks files has taken its place. From then on nothing is
- * carried over: end the pair, and begin a new one when the folder is back. */
+/* 0 once a folder or the state couldn't be read, or another folder that lacks files has taken its place. From then on
+ * nothing is carried over: end the pair, and begin a new one when the folder is back. */
 BRIMCORE_API int daxsync_ok(daxsync_pair* pair);
 
 /* {"notifications":[{"type":"SYNC","message":"…"},…]}, with "ERROR" for failures. "STL exception, check logs" stands

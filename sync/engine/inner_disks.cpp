@@ -1,11 +1,11 @@
 #include "engine/inner_disks.h"
 
 #include "engine/replacement.h"
+#include "engine/state_files.h"
 #include "support/path_relations.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 
-#include <boost/filesystem/fstream.hpp>
 #include <boost/filesystem/operations.hpp>
 
 #include <algorithm>
@@ -22,7 +22,7 @@ using Disks = std::map<std::wstring, FolderIdentity>;
 // Nothing when no look has been written down yet.
 std::optional<Disks> readDisks(boost::filesystem::path const& file)
 {
-    boost::filesystem::ifstream lines(file, std::ios::binary);
+    std::ifstream lines = readerOf(file);
     if (!lines)
         return std::nullopt;
     Disks disks;

@@ -1,11 +1,11 @@
 #include "engine/root_folders.h"
 
 #include "engine/recorded_files.h"
+#include "engine/state_files.h"
 #include "support/path_relations.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 
-#include <boost/filesystem/fstream.hpp>
 #include <boost/filesystem/operations.hpp>
 
 #include <fcntl.h>
@@ -110,7 +110,7 @@ bool missesKnownItems(Tree const& tree, std::wstring const& folder, std::wstring
 NotedRoots readNotedRoots(boost::filesystem::path const& file)
 {
     NotedRoots roots;
-    boost::filesystem::ifstream lines(file);
+    std::ifstream lines = readerOf(file);
     for (FolderIdentity& root : roots)
         lines >> root.fileSystem >> root.inode;
     if (!lines)

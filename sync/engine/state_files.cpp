@@ -19,11 +19,11 @@
 #include "support/path_relations.h"
 #include "support/process_exit.h"
 
-#include <boost/filesystem/fstream.hpp>
 #include <boost/filesystem/operations.hpp>
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <deque>
 #include <fcntl.h>
 #include <unistd.h>
@@ -190,7 +190,7 @@ constexpr std::string_view endOfSeen = "whole";
 
 void readSeen(PairParts& pair)
 {
-    boost::filesystem::ifstream lines(pair.stateFiles.seen(), std::ios::binary);
+    std::ifstream lines = readerOf(pair.stateFiles.seen());
     bool isWhole = false;
     for (std::string line; std::getline(lines, line); isWhole = line == endOfSeen)
         for (Tree* const tree : pair.trees())
@@ -214,6 +214,16 @@ void saveDiskOf(std::wstring const& folder)
 
 } // namespace
 
+std::ifstream readerOf(boost::filesystem::path const& file)
+{
+    std::ifstream reader(file.native(), std::ios::binary);
+    if (!reader.is_open() && errno != ENOENT && errno != ENOTDIR)
+        throw boost::filesystem::filesystem_error("Could not read the state", file,
+                                                  {errno, boost::system::system_category()});
+    reader.exceptions(std::ios::badbit);
+    return reader;
+}
+
 std::uint64_t checkSumOfLists(boost::filesystem::path const& source, boost::filesystem::path const& dest)
 {
     std::uint64_t const high = checkSumOfFile(source.native()).value_or(0);
@@ -225,10 +235,7 @@ bool isStateMissing(PairParts const& pair)
     auto const isEmptyFolder = [](std::wstring const& folder) {
         return boost::filesystem::is_directory(folder) && boost::filesystem::is_empty(folder);
     };
-    // One that can't be reached is missing, too.
-    boost::system::error_code unreachable;
-    if (boost::filesystem::exists(pair.stateFiles.list(false), unreachable) &&
-        boost::filesystem::exists(pair.stateFiles.list(true), unreachable))
+    if (boost::filesystem::exists(pair.stateFiles.list(false)) && boost::filesystem::exists(pair.stateFiles.list(true)))
         return false;
     return !isEmptyFolder(pair.source.folder) || !isEmptyFolder(pair.dest.folder);
 }
@@ -239,7 +246,7 @@ bool loadStateFromDisk(PairParts& pair)
     for (Tree* const tree : pair.trees()) {
         tree->states.clear();
         tree->missed = {.since = {}, .isFirstLook = true};
-        boost::filesystem::ifstream lines(pair.stateFiles.list(tree->isEncrypted), std::ios::binary);
+        std::ifstream lines = readerOf(pair.stateFiles.list(tree->isEncrypted));
         for (std::string line; std::getline(lines, line);)
             readStateLine(line, tree->folder, tree->states);
     }

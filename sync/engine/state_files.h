@@ -5,6 +5,7 @@
 #include <boost/filesystem/path.hpp>
 
 #include <cstdint>
+#include <fstream>
 
 namespace Daxel {
 
@@ -36,6 +37,9 @@ private:
     boost::filesystem::path folder_;
 };
 
+// Only a file that isn't there reads as an empty one. All others are read to their ends, or throw: were the state taken
+// for missing because its disk can't be reached for a moment, whatever was deleted since would come back.
+std::ifstream readerOf(boost::filesystem::path const& file);
 // Tells two state lists from others, by what they hold.
 std::uint64_t checkSumOfLists(boost::filesystem::path const& source, boost::filesystem::path const& dest);
 bool isStateMissing(PairParts const& pair);

@@ -1,6 +1,6 @@
 #include "engine/step_journal.h"
 
-#include <boost/filesystem/fstream.hpp>
+#include "engine/state_files.h"
 
 #include <algorithm>
 #include <charconv>
@@ -65,7 +65,7 @@ StepJournal::Notes StepJournal::read(boost::filesystem::path const& file, std::u
     std::string const listsLine = std::string(listsMark) + std::to_string(lists);
     Notes notes;
     auto& [steps, copies] = notes;
-    boost::filesystem::ifstream lines(file, std::ios::binary);
+    std::ifstream lines = readerOf(file);
     for (std::string line; std::getline(lines, line);) {
         std::size_t const tab = std::min(line.find('\t'), line.size());
         if (line.starts_with(copyMark)) {

@@ -78,7 +78,7 @@ bool takeTurn(PairParts& pair)
 }
 
 void readOrRebuildState(PairParts& pair)
-{
+try {
     if (!takeTurn(pair))
         return;
     PrivateFolder::clearAbandoned(pair.tempFolder);
@@ -106,6 +106,10 @@ void readOrRebuildState(PairParts& pair)
     }
     pair.mustCompare = false;
     pair.isStateRead = isRead;
+} catch (...) {
+    // Half a state would make the other half look deleted, or new.
+    pair.ok = false;
+    throw;
 }
 
 } // namespace
@@ -167,14 +171,8 @@ ISyncCopyHandler& SyncPair::copyHandler() const
 
 void SyncPair::initState()
 {
-    try {
-        readOrRebuildState(*parts_);
-        parts_->stateLock.endTurn();
-    } catch (...) {
-        // Half a state would make the other half look deleted, or new.
-        parts_->ok = false;
-        throw;
-    }
+    readOrRebuildState(*parts_);
+    parts_->stateLock.endTurn();
 }
 
 void SyncPair::syncCycle()

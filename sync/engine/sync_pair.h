@@ -44,8 +44,8 @@ public:
     void writeState();
     void syncEnd();
 
-    // False for good once a scan has failed, or the comparison of the two folders: from then on nothing is carried
-    // over.
+    // False for good once a scan has failed, the comparison of the two folders, or the reading of the state: from then
+    // on nothing is carried over.
     bool isOk() const;
 
     // The pause to make now, in seconds: 0 until a cycle has ended. The second form makes it.

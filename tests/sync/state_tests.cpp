@@ -378,6 +378,43 @@ TEST_F(State, KnowsNoMoreThanTheDisksAfterAPowerCut)
     EXPECT_EQ(container("a"), "text");
 }
 
+// Its disk is a network's and can't be reached for a moment, or fails in the middle of a file.
+TEST_F(State, ThatCantBeReadBringsNothingBack)
+{
+    savePlain("a", "text");
+    savePlain("deleted", "text");
+    cycle();
+    fs::remove(inside / "deleted");
+    Tree const plainFiles = plainTree(), containers = encryptedTree();
+    auto const expectStandstill = [&](fs::path const& unreadable) {
+        EXPECT_ANY_THROW({
+            start();
+            cycle();
+        }) << unreadable;
+        EXPECT_EQ(plainTree(), plainFiles) << unreadable;
+        EXPECT_EQ(encryptedTree(), containers) << unreadable;
+        fs::remove(unreadable);
+    };
+    StateFiles const files = parts().stateFiles;
+    fs::path const away = top / "away";
+    for (auto const& path : {files.folder(), files.list(false), files.list(true), files.seen(), files.roots(),
+                             files.disks(), files.steps()}) {
+        fs::path const file = path.native();
+        std::error_code missing;
+        fs::rename(file, away, missing);
+        fs::create_symlink(file, file);
+        expectStandstill(file);
+        if (file != state) {
+            fs::create_directory(file);
+            expectStandstill(file);
+        }
+        fs::rename(away, file, missing);
+    }
+    start();
+    cycle();
+    EXPECT_EQ(encryptedTree(), plainFiles);
+}
+
 TEST_F(State, IsKeptNowhereWithoutAStatePath)
 {
     fs::path const current = fs::current_path();
