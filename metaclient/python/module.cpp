@@ -127,8 +127,9 @@ void registerAccountFunctions()
 void registerSharingFunctions()
 {
     def("findOrAddAsset", exclusive<findOrAddAsset>, args("name", "kind", "cookie"),
-        "The oldest Asset of that kind and cookie, among the user's own and those that the user has\n"
-        "asked others for. If there is none, a new one with its first key, which the next sync uploads.\n\n"
+        "The Asset of that kind and cookie: the user's own, or one that the user has asked others for.\n"
+        "Of several, the one to which the user has had a key longest. If there is none, a new one with\n"
+        "its first key, which the next sync uploads.\n\n"
         "The kind is \"dropbox\" for what can be shared. The cookie is the host's own name for the\n"
         "object, such as the path of a folder.");
     def("generateAssetUrn", generateAssetUrn, args("kind", "cookie", "owner"),

@@ -25,8 +25,7 @@ public:
     std::string asAKF() const;
 
     std::string owner, name, urn, object_kind, object_cookie, record, signature, compatibility;
-    int upgradeState = 0;   // 0 (none needed) to 4 (useless without)
-    bool isUnasked = false; // somebody has shared it with the user, who never asked for that
+    int upgradeState = 0; // 0 (none needed) to 4 (useless without)
     int id = 0, ownerid = 0;
 
     static constexpr std::tuple fields{
@@ -40,7 +39,6 @@ public:
         Field("signature", &Asset::signature, FieldKind::sent),
         Field("compatibility", &Asset::compatibility, FieldKind::own),
         Field("upgradeState", &Asset::upgradeState, FieldKind::ownInMemory),
-        Field("unasked", &Asset::isUnasked, FieldKind::ownUnseen),
         Field("id", &Asset::id, FieldKind::sent),
         Field("ownerid", &Asset::ownerid, FieldKind::received),
     };

@@ -30,7 +30,7 @@ void expectNoError(Json::Value const& answer)
 // What the user has asked for only this client can tell. The service might have others whose folder it is to trust.
 bool decidesForUser(Json::Value const& answer)
 {
-    return answer.isMember("requestedAssets") || answer.isMember("unasked");
+    return answer.isMember("requestedAssets");
 }
 
 } // namespace

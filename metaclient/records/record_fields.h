@@ -52,9 +52,11 @@ struct Field {
     {
         if constexpr (std::is_constructible_v<Json::Value, Member>)
             object[Json::StaticString(name)] = record.*member;
-        else if constexpr (std::is_same_v<Member, std::set<std::string>>)
+        else if constexpr (std::is_same_v<Member, std::set<std::string>>) {
+            Json::Value& list = object[Json::StaticString(name)] = Json::arrayValue;
             for (std::string const& text : record.*member)
-                object[Json::StaticString(name)].append(text);
+                list.append(text);
+        }
     }
 
     void read(Record& record, Json::Value const& object) const

@@ -93,9 +93,6 @@ void fetchRequestedAsset(AssetRequest const& request)
         logLine(4, "After posting asset request, fetching asset %d", id);
         asset->get();
         logLine(4, "Acquired asset %d", id);
-        // It passes for one that the user has asked for, so the service must not put another in its place.
-        if (asset->urn != request.asset)
-            throw oddAnswer("HTTP Response is malformed");
         if (!findRecord(myAssets, [&](Asset const& known) { return known.urn == asset->urn; }))
             myAssets->push_back(asset);
 

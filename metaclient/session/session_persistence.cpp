@@ -2,6 +2,7 @@
 
 #include "session/state_processor.h"
 #include "settings.h"
+#include "sharing/requested_assets.h"
 
 #include <boost/make_shared.hpp>
 
@@ -36,6 +37,24 @@ std::vector<boost::shared_ptr<DaxelMetadata>> storedRecords()
     add(myRequests);
     add(myXPIDs);
     return records;
+}
+
+// Older versions had no list of what the user has asked for, but marked what somebody has shared unasked.
+void listRequestsOfOlderVersions(SerialList const& serials)
+{
+    bool isOlder = false;
+    std::set<std::string> unasked;
+    for (boost::shared_ptr<Serial> const& serial : serials) {
+        auto const says = [&](char const* text) { return serial->value.find(text) != std::string::npos; };
+        if (serial && serial->name.starts_with("user-"))
+            isOlder = !says("\"requestedAssets\"");
+        else if (serial && says("\"unasked\":true"))
+            unasked.insert(serial->name);
+    }
+    if (isOlder)
+        for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
+            if (!unasked.contains(nameOf(*asset)))
+                rememberRequest(asset->urn);
 }
 
 template <auto& record>
@@ -149,6 +168,8 @@ void restoreAll(SerialList const& serials)
     // reads all of them again.
     if (!isWhole)
         demandRefresh();
+    else
+        listRequestsOfOlderVersions(serials);
     deriveLocalStates();
 }
 

@@ -161,9 +161,7 @@ void setAsideUnsentOfLostAssets(URNMap<Asset> const& assets)
 
 void refreshLists()
 {
-    RequestedAssets const requested;
     refreshList(myAssets);
-    requested.doubtNew();
     std::set<std::string> ofOtherKinds; // these the session leaves out, together with their keys
     for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
         if (asset->mark && asset->object_kind != "priv" && asset->object_kind != "dropbox") {
@@ -183,7 +181,7 @@ void refreshLists()
     bringBackLostKeys(ofOtherKinds);
     removeUnmarked(*myKeys);
     refreshForAssets(myRequests);
-    requested.trustRequested();
+    rememberRequests();
     refreshForAssets(myRights);
     refreshForAssets(myFeatures);
     refreshList(myXPIDs);

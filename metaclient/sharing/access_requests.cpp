@@ -37,7 +37,7 @@ std::string AKFToAssetURN(std::string const& akf)
 void askForAsset(std::string const& akf)
 {
     std::string const urn = AKFToAssetURN(akf);
-    wantAsset(urn);
+    rememberRequest(urn);
     if (rightOf(myPID->urn, urn) || findRecord(myRequests, [&](auto const& request) { return request.asset == urn; }))
         return;
     auto const request = boost::make_shared<AssetRequest>();

@@ -3,6 +3,7 @@
 #include "crypto/rsa_keys.h"
 #include "crypto/tagged_text.h"
 #include "log.h"
+#include "sharing/requested_assets.h"
 
 #include <algorithm>
 #include <limits>
@@ -36,31 +37,34 @@ int nextSequence(Asset const& asset)
 // nobody else's asset is private to the user, and what the user never asked for doesn't count.
 bool countsForUser(Asset const& asset)
 {
-    return asset.owner == myPID->urn || (asset.object_kind != "priv" && !asset.isUnasked);
+    return asset.owner == myPID->urn || (asset.object_kind != "priv" && isRequested(asset));
 }
 
-// The oldest is the same on all devices, and stays it. A device that doesn't know yet that a shared folder is wanted
-// may add one of the user's own, which the folder's owner could not open.
+RecordList<AssetKey> usersKeys(Asset const& asset)
+{
+    RecordList<AssetKey> keys = recordsOf(myKeys);
+    std::erase_if(keys, [&](boost::shared_ptr<AssetKey> const& key) {
+        return key->asset != asset.urn || key->participant != myPID->urn || isPlanted(*key, asset);
+    });
+    return keys;
+}
+
+// The one to which the user has had a key longest: that is the same on all devices, and nothing that the user asks for,
+// gets or loses later changes it. While there is no key to any, one that the user has made comes first.
 boost::shared_ptr<Asset> knownAsset(std::string const& kind, std::string const& cookie)
 {
-    auto const age = [](Asset const& asset) {
-        // Somebody else may have put the user down as the owner.
-        bool const isDoubtful = asset.owner == myPID->urn && asset.isForeign();
-        return std::pair(isDoubtful, asset.id == 0 ? std::numeric_limits<int>::max() : asset.id);
+    auto const rank = [](Asset const& asset) {
+        int firstKey = std::numeric_limits<int>::max(); // the service counts up
+        for (boost::shared_ptr<AssetKey> const& key : usersKeys(asset))
+            firstKey = std::min(firstKey, key->id);
+        return std::tuple(firstKey, asset.isForeign(), asset.id);
     };
-    boost::shared_ptr<Asset> oldest;
+    boost::shared_ptr<Asset> first;
     for (boost::shared_ptr<Asset> const& asset : recordsOf(myAssets))
         if (asset->object_kind == kind && asset->object_cookie == cookie && countsForUser(*asset) &&
-            (!oldest || age(*asset) < age(*oldest)))
-            oldest = asset;
-    return oldest;
-}
-
-bool hasUsersKey(Asset const& asset)
-{
-    return findRecord(myKeys, [&](AssetKey const& key) {
-               return key.asset == asset.urn && key.participant == myPID->urn && !isPlanted(key, asset);
-           }) != nullptr;
+            (!first || rank(*asset) < rank(*first)))
+            first = asset;
+    return first;
 }
 
 } // namespace
@@ -74,7 +78,7 @@ boost::shared_ptr<Asset> findOrAddAsset(std::string const& name, std::string con
 {
     if (boost::shared_ptr<Asset> const known = knownAsset(kind, cookie)) {
         // The process that made it may have been killed before it could upload the key.
-        if (known->owner == myPID->urn && !hasUsersKey(*known))
+        if (known->owner == myPID->urn && usersKeys(*known).empty())
             issueAssetKey(known);
         return known;
     }

@@ -404,18 +404,26 @@ private:
             }
     }
 
-    // Or the others could not open what somebody puts into another one.
+    // Or the others could not open what somebody puts into another one. But who has had one of that name keeps it.
     void expectOneFolderOfTheName(Person const& owner)
     {
         for (Person& person : people_)
             for (Device& device : person.devices) {
-                if (&person == owner.impostor && &person != &owner)
-                    continue;
                 open(device);
                 if (&device == &person.devices[1])
                     askForFolders(person);
-                EXPECT_EQ(findOrAddAsset("", "dropbox", owner.folderName)->urn, owner.folder) << person.name;
+                std::string const expected = folderOf(person, owner);
+                EXPECT_EQ(findOrAddAsset("", "dropbox", owner.folderName)->urn, expected) << person.name;
             }
+    }
+
+    static std::string folderOf(Person const& person, Person const& owner)
+    {
+        std::string const own = generateAssetUrn("dropbox", owner.folderName, person.urn);
+        for (auto const& key : recordsOf(AssetKey::query("participant", person.urn))) // in the order of their making
+            if (key->asset == owner.folder || key->asset == own)
+                return key->asset;
+        return findRecord(myAssets, [&](Asset const& asset) { return asset.urn == own; }) ? own : owner.folder;
     }
 
     static std::string newestUsableKey(Person const& owner)

@@ -260,6 +260,30 @@ class SomebodyElsesFolder(ServiceCase):
         self.assertFalse(user.evaluate(owner_of, cookie="shared"), "the request is answered and may go")
 
 
+    def test_leaves_the_users_own_in_its_place(self):
+        """Although it is older, and whatever comes of the request."""
+        friend, user = self.account("friend"), self.account("user")
+        for owner in (friend, user):
+            owner.findOrAddAsset("Documents", "dropbox", "/Documents")
+            owner.sync(False)
+        own = user.evaluate("getMyAssets()[-1].urn")
+        user.askForAsset(friend.evaluate("getMyAssets()[-1].asAKF()"))
+        for access in (None, "deny", "allow"):
+            friend.sync(False)
+            if access:
+                friend.run(
+                    "for request in getMyRequests(): respondToRequest(request, access)\n"
+                    "for right in getMyRights(): changeAccess(right, access)",
+                    access=access,
+                )
+                friend.sync(False)
+            another_device = self.client()
+            another_device.login("user@example.org", "user")
+            for device in (user, another_device):
+                device.sync(False)
+                self.assertEqual(device.evaluate("findOrAddAsset('Documents', 'dropbox', '/Documents').urn"), own)
+
+
 class DevicesOfAGuest(SharedFolder):
     """The folder has been granted, and the request for it is gone since."""
 

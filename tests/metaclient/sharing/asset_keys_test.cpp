@@ -1,6 +1,8 @@
 #include "sharing/asset_keys.h"
 
 #include "crypto/tagged_text.h"
+#include "json.h"
+#include "session/session_persistence.h"
 #include "session/state_processor.h"
 #include "session_fixture.h"
 #include "sharing/access_requests.h"
@@ -58,28 +60,70 @@ TEST_F(Sharing, KeysOfAnAssetCountUp)
 }
 
 // Whoever invites the user chooses kind and cookie, and could read what is encrypted with that asset's keys.
-TEST_F(Sharing, OfTheAssetsThatCountTheOldestHasTheCookie)
+TEST_F(Sharing, OfTheAssetsThatCountTheOneWithTheFirstKeyHasTheCookie)
 {
-    boost::shared_ptr<Asset> const others = listed(myAssets, 1), othersPrivate = listed(myAssets, 2);
-    others->owner = othersPrivate->owner = "somebody";
-    others->object_kind = "dropbox";
-    others->object_cookie = "c/1";
-    othersPrivate->object_kind = "priv";
-    EXPECT_EQ(findOrAddAsset("Me-to-me", "priv", "")->owner, myPID->urn);
-    EXPECT_EQ(findOrAddAsset("Docs", "dropbox", "c/1"), others) << "a guest finds the shared folder";
-    boost::shared_ptr<Asset> const own = listed(myAssets), older = listed(myAssets), planted = listed(myAssets);
-    *own = *older = *planted = *others;
-    own->owner = older->owner = planted->owner = myPID->urn;
+    auto const assetOf = [](std::string const& owner, char const* kind, int id) {
+        boost::shared_ptr<Asset> const asset = listed(myAssets, id);
+        asset->owner = owner;
+        asset->object_kind = kind;
+        asset->object_cookie = "c/1";
+        asset->urn = generateAssetUrn(kind, "c/1", owner);
+        asset->remoteDirty = owner == myPID->urn; // else it is somebody else's
+        return asset;
+    };
+    auto const keyTo = [](boost::shared_ptr<Asset> const& asset, int id) {
+        boost::shared_ptr<AssetKey> const key = listed(myKeys, id);
+        key->asset = asset->urn;
+        key->participant = myPID->urn;
+        return key;
+    };
+    auto const found = [] { return findOrAddAsset("Docs", "dropbox", "c/1"); };
+    boost::shared_ptr<Asset> const others = assetOf("somebody", "dropbox", 1);
+    askForAsset(assetOf("somebody", "priv", 2)->urn);
+    EXPECT_EQ(findOrAddAsset("Me-to-me", "priv", "c/1")->owner, myPID->urn);
+
+    boost::shared_ptr<Asset> const own = assetOf(myPID->urn, "dropbox", 3);
+    askForAsset(others->urn);
+    EXPECT_EQ(found(), own);
+    boost::shared_ptr<AssetKey> const ownKey = myKeys->back();
+    ownKey->id = 1;
+    boost::shared_ptr<AssetKey> const othersKey = keyTo(others, 2);
+    EXPECT_EQ(found(), own);
+    ownKey->id = 3;
+    EXPECT_EQ(found(), others) << "a device that didn't know it has added one";
+    myUser->requestedAssets.clear();
+    EXPECT_EQ(found(), own);
+
+    boost::shared_ptr<Asset> const planted = assetOf(myPID->urn, "dropbox", 1);
+    planted->urn = "planted";
     planted->remoteDirty = false; // and yet not signed
-    own->id = 3;
-    older->id = 2;
-    planted->id = 1;
-    others->id = 4;
-    EXPECT_EQ(findOrAddAsset("Docs", "dropbox", "c/1"), older);
-    others->id = 1;
-    EXPECT_EQ(findOrAddAsset("Docs", "dropbox", "c/1"), others) << "a device that didn't know it has added one";
-    others->isUnasked = true;
-    EXPECT_EQ(findOrAddAsset("Docs", "dropbox", "c/1"), older);
+    keyTo(planted, 1)->remoteDirty = false;
+    EXPECT_EQ(found(), own);
+    std::erase(*myAssets, own);
+    std::erase(*myAssets, planted);
+    askForAsset(others->urn);
+    std::erase(*myKeys, othersKey);
+    EXPECT_EQ(found(), others) << "before access is granted, too";
+}
+
+// That was before the client kept a list of what the user has asked for.
+TEST_F(Sharing, AFolderThatAnOlderVersionHasTrustedCountsStill)
+{
+    SerialList stored = {boost::make_shared<Serial>(Serial{"user-me", R"({"id":1})"})};
+    for (std::string const cookie : {"asked for", "unasked"}) {
+        Json::Value asset;
+        asset["record"]["object_kind"] = "dropbox";
+        asset["record"]["object_cookie"] = cookie;
+        asset["record"]["owner"] = "somebody";
+        asset["record"]["urn"] = generateAssetUrn("dropbox", cookie, "somebody");
+        asset["unasked"] = cookie == "unasked";
+        std::string const name = "asset-" + asset["record"]["urn"].asString();
+        stored.push_back(boost::make_shared<Serial>(Serial{name, compactText(asset)}));
+    }
+    restoreAll(stored);
+    EXPECT_EQ(findOrAddAsset("", "dropbox", "asked for")->owner, "somebody");
+    EXPECT_EQ(findOrAddAsset("", "dropbox", "unasked")->owner, myPID->urn);
+    EXPECT_TRUE(myUser->localDirty) << "the host has to store the list";
 }
 
 TEST_F(Sharing, AccessComesWithTheUsableKeysAndGoesWithANewOne)
