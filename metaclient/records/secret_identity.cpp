@@ -99,7 +99,7 @@ bool SID::isStoredIn(std::string const& folder) const
 
 bool SID::isSameRecord(SID const& other) const
 {
-    return signature == other.signature && signedRecord() == other.signedRecord();
+    return (signature == other.signature || other.signature.empty()) && signedRecord() == other.signedRecord();
 }
 
 bool SID::decryptOK(std::string const& password)

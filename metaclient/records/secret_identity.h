@@ -27,8 +27,8 @@ public:
     // Whether this very SID lies there, under its key.
     bool isStoredIn(std::string const& folder) const;
 
-    // As the user has made it. What the service makes of one opens nothing.
-    bool belongsUnder(std::string const& key) const { return shash == key && !isForeign(); }
+    // As the user has made it. What the service makes of one opens nothing. Not every service gives the signature back.
+    bool belongsUnder(std::string const& key) const { return shash == key && (signature.empty() || !isForeign()); }
 
     // On success the private key becomes the session's.
     bool decryptOK(std::string const& password);

@@ -3,6 +3,7 @@
 #include "account/account_creation.h"
 #include "account/login.h"
 #include "account/password.h"
+#include "json.h"
 #include "session/dataset.h"
 #include "session/session_persistence.h"
 #include "session_fixture.h"
@@ -227,6 +228,20 @@ TEST_F(SessionSync, GoesOnWithoutTheRecordOfItsDevice)
         answer("device/", 403, "{}");
     EXPECT_NO_THROW(sync(false));
     EXPECT_THAT(*Device::queryAll(), testing::SizeIs(1));
+}
+
+TEST_F(SessionSync, NeedsNoSignatureWithASecretIdentity)
+{
+    for (int i = 0; i < 2; ++i) {
+        mySID->changed();
+        Json::Value stored;
+        parse(mySID->toJSON(true), stored);
+        stored.removeMember("signature");
+        answer("sids", 200, compactText(stored), 1);
+        sync(false);
+        SID read;
+        EXPECT_TRUE(read.update(stored) && read.belongsUnder(mySID->shash));
+    }
 }
 
 TEST_F(SessionSync, TakesWhatItCanReadFromAList)
