@@ -55,14 +55,16 @@ void leaveAccount()
     mdClear(myFeatures);
     mdClear(myXPIDs);
     // It is the same installation. The next account uploads it, under a number and a signature of its own.
-    if (std::exchange(myDevice->id, 0) != 0) {
-        myDevice->remoteDirty = myDevice->localDirty = true;
-        // Whoever was shut out here, it wasn't the next one.
-        myDevice->owner_disabled = false;
-        if (!myDevice->owner.empty())
-            myDevice->owner = myPID->urn;
-    }
+    if (myDevice->id != 0 || !myDevice->signature.empty())
+        myDevice->remoteDirty = true;
+    myDevice->localDirty = true;
+    myDevice->id = 0;
     myDevice->signature.clear();
+    myDevice->recovery_code.clear();
+    // Whoever was shut out here, it wasn't the next one.
+    myDevice->owner_disabled = false;
+    if (!myDevice->owner.empty())
+        myDevice->owner = myPID->urn;
 }
 
 boost::shared_ptr<PID> fetchPID(int id)

@@ -15,6 +15,13 @@ public:
     std::string idstr() const override { return idText(id); }
     std::string geturn() const override { return urn; }
 
+    // While another account was open here, this one's secret was kept from it.
+    void inherit(Device const& former)
+    {
+        if (id == 0 && recovery_code.empty())
+            recovery_code = former.recovery_code;
+    }
+
     std::string owner, platform_type, urn, name;
     bool owner_disabled = false;
     std::string record, signature, daxel_version, recovery_code;

@@ -177,6 +177,9 @@ public:
         return false;
     }
 
+    // Before this version takes the place of the other one.
+    void inherit(T const&) {}
+
     // Takes over a copy that was just read from the service, also over changes that were not uploaded yet. A copy that
     // says nothing new changes nothing, so that the host has nothing to store.
     void copyUpdate(T& fresh)
@@ -328,6 +331,7 @@ private:
     {
         T& self = static_cast<T&>(*this);
         if (self.mayReplace(theirs)) {
+            self.inherit(theirs);
             if constexpr (hasNumber<T>)
                 self.id = theirs.id;
             revision = std::max(revision, theirs.revision);

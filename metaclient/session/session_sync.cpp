@@ -58,16 +58,31 @@ bool isDeviceLost()
     }
 }
 
-// When the host has something new to say in a lost record, this device is in use.
-void uploadDevice()
+// Some services know an installation only once. Then it stays with the account that was here before.
+void addDevice()
 {
+    myDevice->id = 0;
     try {
         myDevice->sync();
     } catch (DaxelException const& error) {
-        if (myDevice->id == 0 || !error.isRefusal() || !isDeviceLost())
+        if (error.httpCode != 409)
             throw;
-        myDevice->id = 0;
+        myDevice->remoteDirty = false;
+        myDevice->localDirty = true;
+    }
+}
+
+// When the host has something new to say in a lost record, this device is in use.
+void uploadDevice()
+{
+    if (myDevice->id == 0)
+        return addDevice();
+    try {
         myDevice->sync();
+    } catch (DaxelException const& error) {
+        if (!error.isRefusal() || !isDeviceLost())
+            throw;
+        addDevice();
     }
 }
 

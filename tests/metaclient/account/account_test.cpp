@@ -542,16 +542,19 @@ TEST_F(AccountTest, GetsTheDeviceOfTheOneBefore)
         device->name = name;
         device->owner = myPID->urn;
         device->owner_disabled = true;
+        device->recovery_code = "known to " + myPID->email;
         device->changed();
         sync(false);
         login(myPID->email == email ? "other@example.org" : email, "secret");
         EXPECT_EQ(myDevice, device);
+        EXPECT_EQ(device->recovery_code, "");
         EXPECT_EQ(device->id, 0);
         EXPECT_EQ(device->owner, myPID->urn);
         EXPECT_FALSE(device->owner_disabled) << "that was for the other account";
         sync(false);
         EXPECT_THAT(*Device::queryAll(), testing::ElementsAre(testing::Pointee(testing::Field(&Device::name, name))));
     }
+    EXPECT_EQ(Device::queryAll()->front()->recovery_code, std::string("known to ") + email);
 }
 
 // Its sproxy would lock the account that is open by then.

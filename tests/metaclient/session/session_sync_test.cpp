@@ -230,6 +230,21 @@ TEST_F(SessionSync, GoesOnWithoutTheRecordOfItsDevice)
     EXPECT_THAT(*Device::queryAll(), testing::SizeIs(1));
 }
 
+// It stays with the account that was here before.
+TEST_F(SessionSync, GoesOnWhereTheServiceKnowsADeviceOnlyOnce)
+{
+    for (char const* const reason : {"Revision", "Exists"}) {
+        myDevice->urn = "laptop";
+        myDevice->changed();
+        service_.requests();
+        answer("device/", 409, R"({"reason":")" + std::string(reason) + R"("})");
+        sync(false);
+        EXPECT_THAT(service_.requests(), testing::Contains("POST device/"));
+        sync(false);
+        EXPECT_THAT(service_.requests(), testing::ElementsAre("GET etag/1/")) << reason;
+    }
+}
+
 TEST_F(SessionSync, NeedsNoSignatureWithASecretIdentity)
 {
     for (int i = 0; i < 2; ++i) {
