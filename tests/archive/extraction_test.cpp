@@ -663,7 +663,7 @@ TEST_F(Extraction, LeavesWhatUnzipLeaves)
         fs::remove(archive);
         ASSERT_EQ(runCommand(command).status, 0);
         fs::path const expected = folder / "expected";
-        CommandResult const unzip = runCommand("unzip -q" + to + " -d '" + expected.native() + "'");
+        CommandResult const unzip = runCommand("LC_ALL=C.UTF-8 unzip -q" + to + " -d '" + expected.native() + "'");
         ASSERT_EQ(unzip.status, 0) << unzip.output;
         extract(extracting());
         EXPECT_EQ(log->failures.size(), 0U) << testing::PrintToString(log->failures);

@@ -116,7 +116,7 @@ TEST_F(SolidArchive, LeavesNoPartOfAFileInAReadOnlyFolderWhenCancelled)
         ZuPtr<CancellingListener> const listener = makeObject<CancellingListener>(at);
         context->removeProgressListeners();
         context->addProgressListener(listener);
-        fs::remove_all(target);
+        removeTree(target);
         {
             WithoutRoot const user;
             try {

@@ -62,8 +62,8 @@ protected:
             << "dn: dc=example\nobjectClass: dcObject\nobjectClass: organization\no: Example\n"
             << entry("alice", "alice@example.org", {make("old", 5), make("new", 20)})
             << entry("a*", "star@example.org", {make("star", 20)}) << entry("nobody", "none@example.org", {});
-        EXPECT_TRUE(
-            succeeds("slapadd -f " + (folder / "slapd.conf").native() + " -l " + (folder / "entries").native()));
+        EXPECT_TRUE(succeeds("/usr/sbin/slapadd -f " + (folder / "slapd.conf").native() + " -l " +
+                             (folder / "entries").native()));
         server = fork();
         if (server == 0) {
             std::string const address = "ldap://127.0.0.1:" + std::to_string(port);

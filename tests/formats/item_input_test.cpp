@@ -14,6 +14,7 @@ protected:
     static ZuPtr<ZuStream> begin(ZuArchiveContext* context, ZuCreateArchive* writer)
     {
         ZuStat stat(L"item", ZuStatField::name);
+        stat.setAttributes(0100644u << 16); // TAR would have nobody read it
         ZuPtr<ZuStream> out;
         writer->addItemBegin(context, stat, nullptr, out, nullptr);
         return out;
