@@ -145,6 +145,16 @@ bool holdsContainers(fs::path const& folder)
                                [](fs::directory_entry const& item) { return item.path().extension() == ".daxel"; });
 }
 
+std::size_t countItems(fs::path const& folder)
+{
+    std::size_t count = 0;
+    std::error_code error;
+    for (fs::recursive_directory_iterator item(folder, fs::directory_options::skip_permission_denied, error), end;
+         item != end; item.increment(error))
+        ++count;
+    return count;
+}
+
 // All devices of a person share one key. A new one would open none of the containers that are there.
 std::string keyFor(Home const& home, fs::path const& outside, fs::path const& usedKey)
 {
@@ -318,6 +328,10 @@ Pair prepare(fs::path inside, fs::path outside)
     }
     std::cout << "Plain files:     " << inside.native() << "\nContainers:      " << outside.native()
               << "\nKey, keep it:    " << home.keyFile.native() << "\nState and log:   " << state.native() << std::endl;
+    // Each look spares the disk for two seconds in every 500 items.
+    std::size_t const items = countItems(inside) + countItems(outside);
+    std::cout << "To look through: " << items << " items, which takes about " << 2 + items / 250
+              << " s; what has changed is copied after that" << std::endl;
     return {inside, outside, state, usedKey, key};
 }
 
