@@ -1,6 +1,9 @@
 #!/usr/bin/python3.11
 """Anna shares the key of a folder with Ben: share_a_folder.py SERVICE_URL [CA_FILE]
 
+It needs a running metadata service. The tests have one: tests/metadata_service/metadata_service.py prints its URL as
+"prefix", and the file with its CA.
+
 Both work in this one process, so their sessions take turns in datasets.
 """
 
@@ -8,6 +11,8 @@ import sys
 
 import daxelmeta
 
+if len(sys.argv) < 2:
+    sys.exit(__doc__)
 daxelmeta.setLogLevel(0)
 daxelmeta.setPrefix(sys.argv[1])
 daxelmeta.setCertFile(sys.argv[2] if len(sys.argv) > 2 else "")
