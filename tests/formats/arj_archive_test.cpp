@@ -75,6 +75,20 @@ TEST_F(ArjFiles, WithSeveralNamesHaveTheirDataUnderEach)
     }
 }
 
+TEST_F(ArjFiles, ComeWithoutWhatIsNoFile)
+{
+    run("ln -s text.txt link; mkfifo pipe; arj a -a1 special.arj text.txt link pipe; arj ac chapter.arj text.txt");
+    using Failures = std::map<std::string, unsigned int>;
+    for (auto const& [name, failures] :
+         {std::pair("special.arj", Failures{{"link", ZuStatus::notImplemented}, {"pipe", ZuStatus::notImplemented}}),
+          {"chapter.arj", Failures{{"<<<001>>>", ZuStatus::notImplemented}}}}) {
+        EXPECT_TRUE(extract(name) == Files({{"text.txt", text}}));
+        EXPECT_EQ(log->failures, failures);
+        open(name)->extractFilePattern(newContext(), L"*", wide(folder / "out").c_str(), nullptr, nullptr, nullptr, 0);
+        EXPECT_EQ(run("ls out"), "text.txt\n");
+    }
+}
+
 TEST_F(ArjFiles, OpenBehindAProgram)
 {
     run("arj a -r plain.arj text.txt sub/");

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Special files come out as empty ones, whatever type their mode claims.
+// What is neither has no data: the decoder refuses it, whatever type its mode claims.
 unsigned int attributesOf(ArjHeader const& header)
 {
     constexpr unsigned int permissions = 07777;

@@ -58,6 +58,9 @@ unsigned int ArjExtract::extract(ZuArchiveItem* item, ZuStream* in, ZuStream* ou
             // A hard link whose file isn't in the archive.
             if (!header_.linkedFile.empty())
                 return ZuStatus::missingData;
+            // Symbolic links and devices have no data, nor have the labels of disks and chapters.
+            if (header_.fileType > ArjHeader::folder)
+                throw ZuException(ZuStatus::notImplemented);
             decodePart(in, out);
             if (header_.checkSum != ~runningCheckSum_)
                 return ZuStatus::wrongCheckValue;
