@@ -2,6 +2,8 @@
 #include "formats/tar/tar_fixture.h"
 #include "helpers/full_disk.h"
 
+#include <sstream>
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -155,6 +157,66 @@ TEST_F(PackedTar, GivesTheFilesInFrontOfACut)
               1U);
     for (fs::path const& file : {target / "6", folder / "one/3"})
         EXPECT_TRUE(readFile(file) == readFile(folder / file.filename())) << file;
+}
+
+// The codes in front of a cut may look like the size of the data, with which a whole file ends.
+TEST_F(PackedTar, GivesEachFileThatEndsInFrontOfACut)
+{
+    constexpr unsigned int shortest = 20, entry = 1024, header = 512, text = 2;
+
+    run("for i in 0 1 2 3; do echo $i > $i; done; tar czf a.tar.gz --mtime=@0 --owner=0 --group=0 --mode=644 ?");
+    std::string const whole = readFile(folder / "a.tar.gz");
+    run("for i in $(seq " + std::to_string(shortest) + ' ' + std::to_string(whole.size() - 1) +
+        "); do head -c $i a.tar.gz | gzip -dc 2> log | wc -c; done > sizes");
+    std::istringstream sizes(readFile(folder / "sizes"));
+    std::size_t length = shortest;
+    for (unsigned int size; sizes >> size; ++length) {
+        writeFile(folder / "cut.tar.gz", whole.substr(0, length));
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuExtractArchiveFile> const reader = open(context, (folder / "cut.tar.gz").native());
+        for (unsigned int i = 0; i < 4; ++i) {
+            ZuArchiveItem* const item = reader->findItem(std::to_wstring(i).c_str(), ZuItemFlag::file);
+            bool const isGiven = item && statusOf([&] { reader->extractToStream(context, item, nullptr, 0); }) == 0;
+            EXPECT_EQ(isGiven, i * entry + header + text <= size) << i << " cut at " << length;
+        }
+    }
+    EXPECT_EQ(length, whole.size());
+}
+
+TEST_F(PackedTar, GivesAllInFrontOfTheFileThatIsDamaged)
+{
+    run("for i in 1 2 3 4 5 6 7; do seq $i$i > $i; done; seq 99999 > 8; "
+        "tar cf a.tar ? && gzip -k a.tar");
+    std::string const whole = readFile(folder / "a.tar.gz");
+    std::size_t const middle = whole.size() / 2;
+    std::string wrongHeader = readFile(folder / "a.tar");
+    wrongHeader.replace(wrongHeader.find("ustar", 7 * 1024) - 157, 8, "damaged!");
+    writeFile(folder / "b.tar", wrongHeader);
+    run("gzip b.tar");
+    struct {
+        char const* what;
+        std::string archive;
+    } const cases[] = {
+        {"a piece is missing", std::string(whole).erase(middle, 3000)},
+        {"room for data that never came", std::string(whole).replace(middle, whole.npos, whole.size() - middle, '\0')},
+        {"a wrong header in sound data", readFile(folder / "b.tar.gz")},
+    };
+    for (auto const& [what, archive] : cases) {
+        SCOPED_TRACE(what);
+        writeFile(folder / "c.tar.gz", archive);
+        fs::path const target = folder / "target";
+        fs::remove_all(target);
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<ZuExtractArchiveFile> const reader = open(context, (folder / "c.tar.gz").native());
+        EXPECT_NE(interfaceOf<ExtractArchive>(&*reader)->getLoadStatus(), 0U);
+        EXPECT_EQ(reader->extractFile(context, reader->findItem(L"7", ZuItemFlag::file), wide(target).c_str(), nullptr,
+                                      nullptr, nullptr, 0),
+                  1U);
+        EXPECT_EQ(readFile(target / "7"), readFile(folder / "7"));
+        statusOf([&] { extractAll(context, reader, target); });
+        EXPECT_EQ(runCommand("cd '" + folder.path().native() + "' && for i in ?; do cmp $i target/$i; done").output,
+                  "cmp: target/8: No such file or directory\n");
+    }
 }
 
 // Among small files, most cuts fall into headers and padding.

@@ -1,9 +1,13 @@
 #include "formats/gzip/gzip_content_stream.h"
 
+#include "archive/factory/tar_check_sum.h"
 #include "codecs/kvd_streams/kvd_extract_stream.h"
 #include "formats/gzip/gzip_archive_item.h"
 #include "foundation/streams/buffer_window_stream.h"
-#include "foundation/values/record_fields.h"
+#include "foundation/values/byte_order.h"
+
+#include <algorithm>
+#include <array>
 
 namespace {
 
@@ -64,29 +68,37 @@ unsigned int GZipContentStream::readMember(void* buffer, unsigned int size)
 try {
     return member_->read(buffer, size);
 } catch (ZuException const& failure) {
-    if (failure.getStatus() == ZuStatus::codecFailed && interfaceOf<CompressStream>(+member_)->isCutShort() &&
-        !hasTrailer())
+    if (failure.getStatus() == ZuStatus::codecFailed && interfaceOf<CompressStream>(+member_)->isCutShort() && isCut())
         throw ZuException(ZuStatus::truncatedData);
     throw;
 }
 
-// Damage may lead the decoder astray until the file ends. But that end is still the size of the data, which can't be
-// far from what was decoded.
-bool GZipContentStream::hasTrailer()
+// Whether the file just ends too early. Damage may lead the decoder astray until there, too.
+bool GZipContentStream::isCut()
 {
-    constexpr unsigned int shortest = 1 << 20, part = 8;
+    constexpr unsigned int shortest = 1 << 20, part = 8, sizeLength = 4;
 
-    if (!(stream_->getStat(nullptr) & ZuStreamState::canSeek))
+    std::array<unsigned char, 32> end;
+    if (window_->tell() < end.size())
         return true;
-    unsigned long long const position = stream_->tell();
-    unsigned char end[4];
-    stream_->seek(-static_cast<long long>(sizeof end), ZU_SEEK_END);
-    bool const isThere = readFully(stream_, end, sizeof end) == sizeof end;
-    stream_->seek(position, ZU_SEEK_BEGIN);
-    unsigned long long const decoded = interfaceOf<CompressStream>(+member_)->getNormalBytes();
-    auto const difference = static_cast<std::int32_t>(FieldReader(end, sizeof end, 0).take<std::uint32_t>() -
-                                                      static_cast<std::uint32_t>(decoded));
-    return isThere && std::abs(static_cast<long long>(difference)) < shortest + static_cast<long long>(decoded / part);
+    window_->seek(-static_cast<long long>(end.size()), ZU_SEEK_CURRENT);
+    readFully(window_, end.data(), end.size());
+    // A download that makes room first leaves zeros where it has broken off.
+    if (std::ranges::all_of(end, [](unsigned char byte) { return byte == 0; }))
+        return false;
+    // Behind damage, the file still ends with the size of the data: whole blocks of a TAR archive, and not far from
+    // what was decoded. In front of a cut mostly stand zeros or ones, the codes for the gaps in headers.
+    long long const missing = missingBytes(end.data() + end.size() - sizeLength);
+    long long const total = normalBytes_ + missing;
+    return total <= 0 || total % tarBlockSize != 0 ||
+           std::abs(missing) >= shortest + static_cast<long long>(normalBytes_ / part);
+}
+
+// By the size at the end of a member; less than 0 when there are too many.
+long long GZipContentStream::missingBytes(unsigned char const* size)
+{
+    auto const decoded = static_cast<std::uint32_t>(interfaceOf<CompressStream>(+member_)->getNormalBytes());
+    return static_cast<std::int32_t>(loadLittleEndian<std::uint32_t>(size) - decoded);
 }
 
 bool GZipContentStream::goToNextMember()
@@ -104,12 +116,18 @@ bool GZipContentStream::goToNextMember()
 
 unsigned int GZipContentStream::checkTrailer()
 {
-    constexpr unsigned int sumSize = 4;
-    // The size behind the sum doesn't matter, but where a file ends before, further members may be missing.
+    constexpr unsigned int sumSize = 4, smallestPiece = 64;
+
     unsigned char trailer[8];
     unsigned int const size = readFully(window_, trailer, sizeof trailer);
-    if (size >= sumSize && FieldReader(trailer, sumSize, 0).take<std::uint32_t>() != hash_->getCheckSum(ZU_HASH_CRC32))
-        return ZuStatus::wrongCheckValue;
+    if (size >= sumSize && loadLittleEndian<std::uint32_t>(trailer) != hash_->getCheckSum(ZU_HASH_CRC32)) {
+        // A piece that is missing pushes all headers behind it out of a TAR archive's blocks: so it is behind those
+        // that can be read. Other damage may be anywhere, but changes the size by a few bytes at most.
+        long long const missing = size == sizeof trailer ? missingBytes(trailer + sumSize) : 0;
+        return missing >= smallestPiece && missing % tarBlockSize != 0 ? ZuStatus::damagedData
+                                                                       : ZuStatus::wrongCheckValue;
+    }
+    // Where a file ends before, further members may be missing.
     return size < sizeof trailer ? +ZuStatus::truncatedData : 0;
 }
 

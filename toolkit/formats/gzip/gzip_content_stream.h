@@ -31,7 +31,8 @@ private:
     // Between two members. False when there is no further one.
     bool goToNextMember();
     unsigned int readMember(void* buffer, unsigned int size);
-    bool hasTrailer();
+    bool isCut();
+    long long missingBytes(unsigned char const* size);
     // 0 when the member's data were right.
     unsigned int checkTrailer();
     bool isAtMember();

@@ -26,11 +26,13 @@ bool isTarStatus(unsigned int status)
     return status >= TarStatus::unreadableCheckSum && status <= TarStatus::missingData;
 }
 
-// Where a header can't be read, the codec may be to blame. It tells that further on, and else the answer is 0.
-unsigned int codecDamageBehind(ZuStream* archive, unsigned int status)
+// With which status the codec has failed, or 0. Where a header can't be read, it may be to blame, and tells that
+// further on.
+unsigned int codecFailure(ZuStream* archive, unsigned int status)
 try {
-    if (isTarStatus(status))
-        zuStreamCopyTo(archive, nullptr, zuCopyAll);
+    if (!isTarStatus(status))
+        return status;
+    zuStreamCopyTo(archive, nullptr, zuCopyAll);
     return 0;
 } catch (ZuException const& failure) {
     return failure.getStatus();
@@ -82,6 +84,8 @@ struct TarExtractArchive::Loading {
     unsigned int status = 0;
     // Whoever only reads the files misses nothing. Saved again, the archive may have lost something.
     bool mayHoldMore = false;
+    // Where the last good header ends.
+    unsigned long long headersEnd = 0;
 };
 
 bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
@@ -106,16 +110,11 @@ bool TarExtractArchive::loadDirectory(ZuArchiveContext* context)
             end(loading.status);
             throw;
         }
-        if (loading.status == ZuStatus::truncatedData)
-            soundEnd_ = archiveStream_->tell();
         bool const solid = archiveFlags_ & ZuArchiveFlag::solid;
-        if (unsigned int const damage = solid ? codecDamageBehind(archiveStream_, loading.status) : 0)
+        if (unsigned int const damage = solid ? codecFailure(archiveStream_, loading.status) : 0) {
+            soundEnd_ = soundSize(loading, damage);
             loading.status = damage;
-        if (loading.status == ZuStatus::wrongCheckValue)
-            soundEnd_ = 0;
-        auto* const codec = interfaceOf<CompressStream>(static_cast<ZuStream*>(archiveStream_));
-        if (codec && loading.status == ZuStatus::damagedData)
-            soundEnd_ = codec->getCheckedBytes().value_or(soundEnd_);
+        }
     } catch (...) {
         end(ZuStatus::foreignException);
         throw;
@@ -155,10 +154,9 @@ void TarExtractArchive::loadItems(Loading& loading)
                 throwIfCancelled(loading.context->notifyProgress(this, entry, ZU_PROGRESS_LOAD_DIRECTORY, nullptr,
                                                                  loading.count, 0));
         }
-        soundEnd_ = item->getStreamOffset(0);
+        loading.headersEnd = item->getStreamOffset(0);
         skipData(*item);
     }
-    soundEnd_ = 0;
     lookBehindEnd(loading);
     // Only at its end a codec can say whether all was well.
     bool const solid = archiveFlags_ & ZuArchiveFlag::solid;
@@ -258,11 +256,24 @@ void TarExtractArchive::countMemory(TarArchiveItem const& item)
         throw ZuException(TarStatus::unreadableHeader);
 }
 
+unsigned long long TarExtractArchive::soundSize(Loading const& loading, unsigned int damage)
+{
+    // In front of a cut, all that came. Where a header was wrong before, there is more than a cut.
+    if (loading.status == ZuStatus::truncatedData)
+        return archiveStream_->tell();
+    // BZip2 tells damage block by block: all is right in front of the damaged one, and any byte of that may be wrong.
+    auto* const codec = interfaceOf<CompressStream>(static_cast<ZuStream*>(archiveStream_));
+    if (auto const checked = codec ? codec->getCheckedBytes() : std::nullopt)
+        return *checked;
+    // A codec that couldn't go on would have spoilt the headers behind the damage. Where only a sum at the end is
+    // wrong, any file may be.
+    return damage == ZuStatus::wrongCheckValue ? 0 : loading.headersEnd;
+}
+
 unsigned int TarExtractArchive::codecDamageOf(TarArchiveItem& item) const
 {
-    bool const isCodecStatus = loadStatus_ != 0 && loadStatus_ != ZuStatus::invalidTarget && !isTarStatus(loadStatus_);
-    bool const isDoubtful = item.getSize() != 0 && item.getStreamOffset(0) + item.getSize() > soundEnd_;
-    return (archiveFlags_ & ZuArchiveFlag::solid) && isCodecStatus && isDoubtful ? loadStatus_ : 0;
+    bool const isDoubtful = soundEnd_ && item.getSize() != 0 && item.getStreamOffset(0) + item.getSize() > *soundEnd_;
+    return isDoubtful ? loadStatus_ : 0;
 }
 
 ZuPtr<ZuStream> TarExtractArchive::extractStream(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int flags)
@@ -310,7 +321,7 @@ ZuPtr<ZuStream> TarExtractArchive::temporaryCopy(ZuArchiveContext* context, ZuSt
         return copy;
     ZuPtr<ZuStream> const copy = FileStream::createTemp(archiveOptions_->getTempPath(), nullptr, ZuFileFlag::temporary);
     archive->seek(0, ZU_SEEK_BEGIN);
-    archive->copyTo(copy, soundEnd_ != 0 ? soundEnd_ : zuCopyAll, nullptr, nullptr);
+    archive->copyTo(copy, soundEnd_.value_or(zuCopyAll), nullptr, nullptr);
     // A copy that finds no room isn't kept: there may be some the next time.
     copy->flush();
     if (own)

@@ -38,6 +38,8 @@ private:
     void leadToNewestFile(TarArchiveItem& link);
     // Throws when the archive would take far more memory than any of real files.
     void countMemory(TarArchiveItem const& item);
+    // How much of the data is right although the codec has failed with this status.
+    unsigned long long soundSize(Loading const& loading, unsigned int damage);
     // The status of a codec that failed while the archive was loaded, if the item's data may be wrong.
     unsigned int codecDamageOf(TarArchiveItem& item) const;
     ZuPtr<ZuStream> temporaryCopy(ZuArchiveContext* context, ZuStream* archive);
@@ -51,11 +53,8 @@ private:
     unsigned long long headerCount_ = 0;
     unsigned long long textSize_ = 0;
     unsigned long long fileCount_ = 0;
-    // Up to here a codec that failed while the archive was loaded had the data right. Where the archive is cut, that is
-    // all that came. Where data are damaged, it is what stands in front of the last good header: their damage would
-    // have spoilt that. But mostly a codec tells only at its end that something was wrong, and any file may be. BZip2
-    // tells it block by block: all is right in front of the damaged one, and any byte of that may be wrong.
-    unsigned long long soundEnd_ = 0;
+    // Only when a codec has failed while the archive was loaded: up to here it had the data right.
+    std::optional<unsigned long long> soundEnd_;
     bool mayCopy_ = true;
     // Used without a context, which else keeps it.
     ZuPtr<ZuStream> temporaryCopy_;
