@@ -10,6 +10,9 @@
 #include "session/session_sync.h"
 #include "settings.h"
 
+#include <chrono>
+#include <thread>
+
 namespace DaxelMeta {
 
 namespace {
@@ -72,12 +75,33 @@ bool isTaken(std::string const& email)
     }
 }
 
+// The identity is there. What is missing, the next sync uploads as well.
+void completeAccount()
+{
+    for (int attempts = 0; attempts < 20; ++attempts) {
+        try {
+            return sync(false);
+        } catch (DaxelException const& error) {
+            // One whose SID the service keeps damaging opens nowhere else.
+            if (error.category == "Server Protocol Violation" && mySID->remoteDirty && !mySID->id.empty())
+                throw;
+            // Reads may lag behind, and not know the account yet.
+            if (error.httpCode != 404 || !isUnfinished(myPID->email))
+                return;
+        } catch (std::exception const&) {
+            return;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+}
+
 } // namespace
 
 bool createAccount(std::string const& email, std::string const& name, std::string const& password, std::string const&)
 {
     init();
-    completeAccountBefore(email);
+    if (myPID->email != email)
+        completeAccountBefore(email);
     Dataset unfinished;
     bool wasTaken = false;
     if (!resumeIdentity(email, name, password)) {
@@ -108,14 +132,7 @@ bool createAccount(std::string const& email, std::string const& name, std::strin
         myPID->changed();
     }
     setAuthHeader();
-    try {
-        sync(false);
-    } catch (std::exception const&) {
-        // The account is there. The next sync uploads what is missing. But one whose SID the service keeps damaging
-        // opens nowhere else.
-        if (mySID->remoteDirty && !mySID->id.empty())
-            throw;
-    }
+    completeAccount();
     return true;
 }
 

@@ -22,23 +22,15 @@ bool logInOffline(std::string const& email, std::string const& password)
         return false;
     pubkey_b64 = ownPublicKey();
     bool const isUploaded = !mySID->remoteDirty && myUser->newSproxy.empty();
-    if (isUploaded && myUser->sproxy.empty())
-        return true;
-    if (!isUploaded)
+    if (myUser->sproxy.empty()) {
+        if (isUploaded)
+            return true;
         completeSecretIdentity(password);
+    }
     try {
         Sproxy current;
         current.fetch("sproxy/" + urlencode(email) + "/", false);
-        if (!isUploaded)
-            return canUploadSecretIdentity(current, password);
-        bool const isSame = current.sproxy == myUser->sproxy;
-        if (recoverSID(current))
-            return isSame;
-        bool const isReplaced = !mySID->triedKey.empty() && isFiled(mySID->triedKey, current.url);
-        if (!isSame || isReplaced || sproxyToHash(current.sproxy, password) != mySID->shash)
-            return false;
-        fileLostSID(current.url); // if that fails, this session opens without it
-        return true;
+        return current.sproxy.empty() ? !isUploaded : opensAccount(current, password);
     } catch (std::exception const&) {
         return true;
     }
@@ -135,14 +127,11 @@ void importAccount(std::string const& email, std::string const& password)
     }
     myUser->newSproxy.clear();
     myUser->localDirty = true;
-    SID const former = *previousSID;
     // The account may be parked as well, and shares this record: the former password must not come back from there.
     if (myPID->urn == previousPID->urn) {
         *previousSID = *mySID;
         mySID = previousSID;
     }
-    if (mySID->shash == former.triedKey)
-        completeChange(former.shash, password);
 }
 
 boost::shared_ptr<SID> findMySID(std::string const& url, std::string const& key)

@@ -17,15 +17,13 @@ public:
     bool put() override;
     bool del() override;
 
-    // Files it as the account's first, or in the place of the one whose key the id still holds. An account has one SID,
-    // so this fails when that place is taken by now. It also fails when the service then has something else there.
-    void fileIn(std::string const& folder);
+    // Files it under its key, in the place of the one whose key the id still holds. An account has one SID, so that
+    // from then on only this one's password opens it. What lies where, only the answers to uploads say, as reads may
+    // lag behind. False when another SID has taken the place: then nothing has changed.
+    bool fileIn(std::string const& folder);
 
-    // The same, and then once more in the place of what the service may have made of it: nobody else has its key.
-    void replaceDamaged(std::string const& folder);
-
-    // Whether this very SID lies there, under its key.
-    bool isStoredIn(std::string const& folder) const;
+    // For services that leave the one before under its key: takes its place there, where that password doesn't open it.
+    void sealOther(std::string const& key, std::string const& folder) const;
 
     // As the user has made it. What the service makes of one opens nothing. Not every service gives the signature back.
     bool belongsUnder(std::string const& key) const { return shash == key && (signature.empty() || !isForeign()); }
@@ -36,7 +34,7 @@ public:
     std::string id;    // the key under which the service has it
     std::string shash; // the key under which it belongs
     std::string prikey, version, record, signature;
-    std::string triedKey; // under which a password change may have filed the next one: nobody has seen its end
+    std::string otherKey; // under which another password's SID may lie, too: nobody has seen the end of a change
 
     static constexpr std::tuple fields{
         Field("id", &SID::id, FieldKind::sent),
@@ -49,7 +47,10 @@ public:
     };
 
 private:
+    bool takePlaceIn(std::string const& folder);
+    bool replace(std::string const& folder);
     boost::shared_ptr<SID> upload(std::string const& folder, bool mayRepeat = true); // as it is answered
+    bool isDamagedIn(std::string const& folder) const;
     bool isSameRecord(SID const& other) const;
 };
 
@@ -62,5 +63,8 @@ boost::shared_ptr<SID> fetchSID(std::string const& url, std::string const& key);
 boost::shared_ptr<SID> findSID(std::string const& url, std::string const& key);
 
 bool isFiled(std::string const& key, std::string const& url);
+
+// Whether one lies there that opens nothing.
+bool isDamaged(std::string const& key, std::string const& url);
 
 } // namespace DaxelMeta

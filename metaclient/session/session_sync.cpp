@@ -238,9 +238,7 @@ void refreshDevice()
 // False when the password is another one by now, which ends the session.
 bool refreshAll(int etag, Uploads& uploads)
 {
-    User user;
-    user.id = myPID->id;
-    user.get();
+    User user = fetchUser();
     _passwordChanged = !myUser->sproxy.empty() && user.sproxy != myUser->sproxy;
     refreshPID();
     refreshDevice();

@@ -22,6 +22,7 @@
 #include <map>
 #include <random>
 #include <set>
+#include <thread>
 
 namespace DaxelMeta {
 namespace {
@@ -76,6 +77,9 @@ public:
         sidFault_ = faults[upTo(mayDie_ ? 2 : 4)];
         // Where each guest is one device's business, the user's last word counts. Else that of the service does.
         bool const isDivided = perhaps();
+        constexpr int lags[] = {0, 0, 10, 40, 100, 300};
+        lag_ = lags[upTo(6)];
+        lagReads(lag_);
         for (int step = 0; step < 24 && !HasFailure(); ++step) {
             Person& person = people_[upTo(3)];
             int const guest = upTo(3), device = upTo(2);
@@ -108,6 +112,7 @@ public:
                 work(person, [] { sync(false); });
             }
         }
+        lagReads(lag_ = 0);
         settle();
         adopt("unreadable records", false); // the queries below want to see all
         for (Person& person : people_) {
@@ -333,13 +338,18 @@ private:
 
     void logIn(Person const& person)
     {
+        awaitReads();
         EXPECT_TRUE(
             std::ranges::any_of(person.passwords, [&](auto const& password) { return opens(person, password); }));
     }
 
+    // Who looks too early tries again.
+    void awaitReads() const { std::this_thread::sleep_for(std::chrono::milliseconds(lag_)); }
+
     // On a device that knows nothing.
     void expectPasswordToOpen(Person& person)
     {
+        awaitReads();
         Device fresh;
         auto const isOpened = [&](std::string const& password) {
             open(fresh);
@@ -437,7 +447,7 @@ private:
 
     Person people_[3];
     Device* current_ = nullptr;
-    int passwords_ = 0;
+    int passwords_ = 0, lag_ = 0; // ms
     bool mayDie_ = false, isDying_ = false;
     std::string sidFault_;
     std::mt19937 random_;

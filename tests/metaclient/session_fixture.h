@@ -50,6 +50,14 @@ protected:
         service_.control("prepare_answer", arguments);
     }
 
+    // Until that is 0, reads answer the state of a while ago.
+    void lagReads(int milliseconds)
+    {
+        Json::Value arguments;
+        arguments["milliseconds"] = milliseconds;
+        service_.control("lag", arguments);
+    }
+
     // As if the process died at one of the next requests, whether or not that still gets out. Until the service forgets
     // its prepared answers.
     void dieAtRequest(int skip, bool getsOut)

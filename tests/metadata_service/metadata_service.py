@@ -17,6 +17,7 @@ import traceback
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
 from lies import Liar
+from replica import Replica
 from store import Store
 from wire_format import Refusal
 
@@ -90,7 +91,7 @@ class Service(Handler):
         try:
             if body and self.headers.get("Content-Type") != "application/json":
                 raise Refusal(400, "The body is not announced as JSON")
-            status, value = self.control.store.handle(self.command, self.path, token, body)
+            status, value = self.control.handle(self.command, self.path, token, body)
         except Refusal as refusal:
             status, value = refusal.status, refusal.answer
         except Exception as error:
@@ -107,8 +108,18 @@ class Control:
     def __init__(self, store):
         self.store, self.log, self.prepared = store, [], []
         self.expire_after = None
-        self.liar = None
+        self.liar = self.replica = None
         self.lock = threading.Lock()
+
+    def handle(self, method, address, token, body):
+        if not self.replica:
+            return self.store.handle(method, address, token, body)
+        if method == "GET":
+            return self.replica.state().handle(method, address, token, body)
+        try:
+            return self.store.handle(method, address, token, body)
+        finally:
+            self.replica.follow()
 
     def requests(self):
         """The requests since the last call."""
@@ -160,6 +171,10 @@ class Control:
     def lie(self, seed, share):
         """Answers a share of the requests with something else, until that is 0."""
         self.liar = Liar(seed, share) if share else None
+
+    def lag(self, milliseconds):
+        """Lets reads answer the state of that while ago. Writes know the latest one."""
+        self.replica = Replica(self.store, milliseconds / 1000) if milliseconds else None
 
     def overwrite(self, word, id, signed={}, **members):
         """Changes what the service answers for a record, without a check."""

@@ -68,7 +68,7 @@ class Store:
         if caller is None:
             raise Refusal(401, "Log in first")
         if word == "etag" and method == "GET" and key == str(caller):
-            etag = {"etag": self.records["user"][caller].body["etag"]}
+            etag = {"etag": self.find("user", caller).body["etag"]}
             return 200, etag if "etags without id" in self.manners else {**etag, "id": caller}
         if word not in self.records or word in ("sid", "sproxy"):
             raise Refusal(404, "No such address")
@@ -149,7 +149,7 @@ class Store:
         return (200 if held else 201), self.file_sid(account, key, newest, sent)
 
     def file_sid(self, account, former_key, newest, sent):
-        if newest and self.sid_faults.get("keep"):
+        if newest and (self.sid_faults.get("keep") or newest.body["id"] != former_key):
             self.former_sids[account, newest.body["id"]] = newest
         key = former_key if former_key and self.sid_faults.get("misfile") else sent["record"]["shash"]
         self.former_sids.pop((account, key), None)

@@ -9,6 +9,8 @@
 #include "sharing/asset_keys.h"
 #include "text_coding.h"
 
+#include <thread>
+
 namespace DaxelMeta {
 namespace {
 
@@ -181,8 +183,9 @@ TEST_F(AccountTest, HasThePasswordThatAChangeReports)
     } services[] = {
         {"keeps the one before, too", true, false, 0, ""},
         {"files it under the old key", false, true, 0, "Server did not report updated SID ID correctly"},
-        {"cuts it", false, false, 1, "Server did not save SID change"},
-        {"cuts it and keeps the one before", true, false, 1, "Server did not save SID change"},
+        {"cuts it once", false, false, 1, ""},
+        {"cuts it", false, false, 3, "Server did not save SID change"},
+        {"cuts it and keeps the one before", true, false, 3, "Server did not save SID change"},
     };
     enum Loss { ofRequest, ofAnswer, ofConnection };
     createAccount(email, "Owner", "0", "");
@@ -193,7 +196,7 @@ TEST_F(AccountTest, HasThePasswordThatAChangeReports)
         manner["misfile"] = service.misfile;
         manner["damage"] = service.damage;
         bool isUndisturbed = false;
-        for (int place = 5; !isUndisturbed; ++place) // the first that touches the secret identity
+        for (int place = 4; !isUndisturbed; ++place) // the first that touches the secret identity
             for (Loss const loss : {ofRequest, ofAnswer, ofConnection}) {
                 SCOPED_TRACE(service.what + (", request " + std::to_string(place)) + ", loss " + std::to_string(loss));
                 std::string const next = std::to_string(std::stoi(password) + 1);
@@ -240,11 +243,11 @@ TEST_F(AccountTest, OpensWhenTheServiceAnswersWithASecretIdentityOfThePast)
     createAccount(email, "Owner", "0", "");
     std::string password = "0";
     bool isUndisturbed = false;
-    for (int place = 6; !isUndisturbed; ++place) {
+    for (int place = 5; !isUndisturbed; ++place) {
         SCOPED_TRACE("request " + std::to_string(place));
         sync(true);
         std::string const next = std::to_string(std::stoi(password) + 1);
-        answer(urlencode(mySID->shash), 200, mySID->toJSON(true), 2);
+        answer(urlencode(mySID->shash), 200, mySID->toJSON(true), 1);
         dieAtRequest(place, true);
         try {
             changePassword(password, next);
@@ -259,22 +262,37 @@ TEST_F(AccountTest, OpensWhenTheServiceAnswersWithASecretIdentityOfThePast)
     }
 }
 
-// For a moment the service answers as if there had been no change, which is taken for a failure.
-TEST_F(AccountTest, AsksForTheNewPasswordWhenTheServiceShowsItLate)
+// Reads come from copies that lag behind what was written.
+TEST_F(AccountTest, HasOnePasswordHoweverFarReadsLagBehind)
 {
-    createAccount(email, "Owner", "old", "");
-    sync(true);
-    answer("sids/1/", 404, "{}", 2);
-    answer("sids/1/", 200, mySID->toJSON(true), 2);
-    answer("sids/1/", 404, "{}", 2);
-    EXPECT_THROW(changePassword("old", "new"), DaxelException);
-    service_.control("forget_prepared_answers");
-    sync(false);
-    EXPECT_TRUE(postSyncDidPasswordChange());
-    EXPECT_THROW(login(email, "old"), DaxelException);
-    EXPECT_TRUE(login(email, "new"));
-    sync(false);
-    EXPECT_TRUE(loggedIn());
+    int created = 0;
+    for (int const milliseconds : {10, 40, 100, 300}) {
+        SCOPED_TRACE(std::to_string(milliseconds) + " ms");
+        lagReads(milliseconds);
+        std::string const address = std::to_string(++created) + "@example.org";
+        forgetSession();
+        ASSERT_TRUE(createAccount(address, "Owner", "0", ""));
+        EXPECT_TRUE(loggedIn());
+        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+        std::vector<std::string> passwords = {"0"};
+        for (int change = 0; change < 7; ++change) {
+            std::string const next = std::to_string(passwords.size());
+            try {
+                changePassword(passwords.back(), next);
+            } catch (DaxelException const& error) {
+                ADD_FAILURE() << next << ": " << error.category << ": " << error.message;
+            }
+            passwords.push_back(next);
+            try {
+                sync(false);
+            } catch (DaxelException const& error) {
+                ADD_FAILURE() << "sync " << next << ": " << error.message << error.request;
+            }
+            EXPECT_TRUE(loggedIn());
+        }
+        lagReads(0);
+        EXPECT_THAT(passwordsOf(address, passwords), testing::ElementsAre(passwords.back()));
+    }
 }
 
 // The next sync puts it right, also after a restart of the host.
@@ -283,7 +301,7 @@ TEST_F(AccountTest, KeepsTheOldPasswordHoweverOftenTheServiceCutsItsSecretIdenti
     createAccount(email, "Owner", "old", "");
     sync(false);
     for (bool const isRestarted : {false, true})
-        for (int const damaged : {2, 3, 4, 5, 99}) {
+        for (int const damaged : {3, 4, 5, 6, 99}) {
             SCOPED_TRACE(std::to_string(damaged) + (isRestarted ? ", restarted" : ""));
             Json::Value manner;
             manner["damage"] = damaged;
@@ -306,24 +324,32 @@ TEST_F(AccountTest, KeepsTheOldPasswordHoweverOftenTheServiceCutsItsSecretIdenti
         }
 }
 
-// The user tries the new one first. The service had it already, beside the old one.
-TEST_F(AccountTest, HasOnePasswordAfterLogInWithOneThatNobodyHadConfirmed)
+// The service had the new one already, beside the old one, and the user tries that first.
+TEST_F(AccountTest, HasOnePasswordAfterAChangeWhoseEndNobodyHasSeen)
 {
-    createAccount(email, "Owner", "old", "");
-    sync(false);
-    Json::Value manner;
-    manner["keep"] = true;
-    service_.control("mishandle_sids", manner);
-    dieAtRequest(5, true);
-    EXPECT_THROW(changePassword("old", "new"), DaxelException);
-    service_.control("forget_prepared_answers");
-    login(email, "new");
-    EXPECT_THAT(passwordsOf(email, {"old", "new"}), testing::ElementsAre("new"));
+    for (bool const keepsOld : {false, true}) {
+        std::string const address = std::to_string(keepsOld) + "@example.org";
+        createAccount(address, "Owner", "old", "");
+        Json::Value manner;
+        manner["keep"] = keepsOld;
+        service_.control("mishandle_sids", manner);
+        dieAtRequest(4, true);
+        EXPECT_THROW(changePassword("old", "new"), DaxelException);
+        service_.control("forget_prepared_answers");
+        char const* const password = keepsOld ? "old" : "new";
+        try {
+            login(address, "new");
+            EXPECT_FALSE(keepsOld);
+        } catch (DaxelException const& error) {
+            EXPECT_EQ(error.category, "Password Error");
+        }
+        EXPECT_THAT(passwordsOf(address, {"old", "new"}), testing::ElementsAre(password));
+    }
 }
 
 TEST_F(AccountTest, OpensEverywhereAlthoughTheServiceHasCutItsSecretIdentity)
 {
-    for (int const damaged : {1, 2}) {
+    for (int const damaged : {1, 3}) {
         std::string const address = std::to_string(damaged) + "@example.org";
         Json::Value manner;
         manner["damage"] = damaged;
@@ -408,7 +434,7 @@ TEST_F(AccountTest, KeepsThePasswordThatAnotherDeviceHasGivenItSince)
     sync(false);
     service_.requests();
     Dataset device;
-    dieAtRequest(5, true);
+    dieAtRequest(4, true);
     EXPECT_THROW(changePassword("old", "new"), DaxelException);
     service_.control("forget_prepared_answers");
     device.freeze();
@@ -425,8 +451,8 @@ TEST_F(AccountTest, HasItsNewPasswordAlsoWhenThatIsHeardLate)
 {
     createAccount(email, "Owner", "old", "");
     sync(false);
-    answer("sids", 500, "{}", 1, true);
-    answer("sids", 500, "{}", 1);
+    answer("sids", 500, "{}", 0, true);
+    answer("sids", 500, "{}");
     changePassword("old", "new");
     EXPECT_TRUE(loggedIn());
     sync(false);
@@ -499,8 +525,9 @@ TEST_F(AccountTest, IsCompletedBeforeAnotherOneTakesItsPlace)
 TEST_F(AccountTest, KeepsItsPasswordWhenTheSIDIsReadAgain)
 {
     createAccount(email, "Owner", "old", "");
-    answer("sids", 500, "{}");
+    dieAtRequest(4, false);
     EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    service_.control("forget_prepared_answers");
     boost::shared_ptr<Sproxy> const sproxy = fetchSproxy(email);
     findMySID(sproxy->url, sproxyToHash(sproxy->sproxy, "old"));
     findMyPID(email, "old");
