@@ -1,9 +1,9 @@
 // Random days of three users with two devices each. They change their passwords, let each other into their folders and
 // shut each other out, over a connection that may break at any request, in processes that may be killed at any request
-// and while the host stores any entry. They put requests and devices away that have served, and now and then somebody
-// invites another one into a folder that bears the name of theirs. However the day went, the password that was set last
-// opens the account and no other does, those who may open a folder hold its newest key, and nobody else, and all use
-// the same folder under its name.
+// and while the host stores any entry, with a service whose reads may lag behind. They put requests and devices away
+// that have served, and now and then somebody invites another one into a folder that bears the name of theirs. However
+// the day went, the password that was set last opens the account and no other does, those who may open a folder hold
+// its newest key, and nobody else, and all use the same folder under its name.
 //
 // HISTORY_SEED=7 plays one seed, HISTORY_SEED=new ever new ones until one fails.
 

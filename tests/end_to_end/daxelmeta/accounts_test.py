@@ -77,9 +77,9 @@ class Accounts(ServiceCase):
         self.requests()
         owner.changePassword("owner", "new")
         requests = self.requests()
-        self.assertEqual(requests[:2] + requests[3:5],
+        self.assertEqual(requests[:4],
                          ["GET etag/1/", "GET sproxy/owner%40example.org/", "GET user/1/", "PUT user/1/"])
-        self.assertEqual(requests[2].replace("GET", "PUT"), requests[5], "the new one takes the place of the old one")
+        self.assertEqual(requests[4], requests[6].replace("GET", "PUT"), "the new one takes the place of the old one")
         other.sync(False)
         self.assertEqual(self.requests(), ["GET etag/1/", "GET user/1/", "GET pid/1/"])
         self.assertTrue(other.postSyncDidPasswordChange())

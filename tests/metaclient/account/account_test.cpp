@@ -283,16 +283,27 @@ TEST_F(AccountTest, HasOnePasswordHoweverFarReadsLagBehind)
                 ADD_FAILURE() << next << ": " << error.category << ": " << error.message;
             }
             passwords.push_back(next);
-            try {
-                sync(false);
-            } catch (DaxelException const& error) {
-                ADD_FAILURE() << "sync " << next << ": " << error.message << error.request;
-            }
+            sync(false);
             EXPECT_TRUE(loggedIn());
         }
         lagReads(0);
         EXPECT_THAT(passwordsOf(address, passwords), testing::ElementsAre(passwords.back()));
     }
+}
+
+TEST_F(AccountTest, KeepsItsNewPasswordWhenAnotherDeviceHasNotSeenItYet)
+{
+    createAccount(email, "Owner", "old", "");
+    sync(true);
+    Dataset other;
+    other.freeze();
+    login(email, "old");
+    lagReads(3000);
+    changePassword("old", "new");
+    other.use();
+    EXPECT_THROW(changePassword("old", "newest"), DaxelException);
+    lagReads(0);
+    EXPECT_THAT(passwordsOf(email, {"old", "new", "newest"}), testing::ElementsAre("new"));
 }
 
 // The next sync puts it right, also after a restart of the host.
