@@ -8,9 +8,6 @@
 #include "session/session_sync.h"
 #include "settings.h"
 
-#include <algorithm>
-#include <utility>
-
 namespace DaxelMeta {
 
 namespace {

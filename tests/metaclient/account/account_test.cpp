@@ -273,6 +273,7 @@ TEST_F(AccountTest, HasOnePasswordHoweverFarReadsLagBehind)
         forgetSession();
         ASSERT_TRUE(createAccount(address, "Owner", "0", ""));
         EXPECT_TRUE(loggedIn());
+        EXPECT_FALSE(mySID->remoteDirty) << "no other device could log in";
         std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
         std::vector<std::string> passwords = {"0"};
         for (int change = 0; change < 7; ++change) {
