@@ -82,37 +82,17 @@ public:
             });
     }
 
-    // Files that were renamed here, but couldn't be in the other tree. They are deleted there, unless somebody has
-    // saved them under the old name.
-    void spareSavesUnderOldNames()
+    // What has got another name wasn't deleted: any save under the old one is newer.
+    void dateRenamedFiles()
     {
-        for (auto next = tree1_.changes.begin(); next != tree1_.changes.end();) {
-            auto const entry = next++;
-            SyncObject& change = entry->second;
+        for (auto& entry : tree1_.changes) {
+            SyncObject& change = entry.second;
             if (!change.deletion || change.isFolder)
                 continue;
             std::wstring const& hash = change.recorded.hash;
             // Without a hash it had gone right after it was copied there, and nobody knows where to.
-            bool const hasNewName = hash.empty() || hasAnyMovedOn_ || changedHashes_.contains(hash);
-            std::wstring const other = counterpart(change.fullPath, false);
-            bool const isSavedThere = ItemVersion::at(other).kind == ItemKind::file && !isUnchanged(tree2_, other);
-            if (!isSavedThere || !(hasNewName || isKnownElsewhere(hash))) {
-                // Any save that comes yet is newer.
-                if (hasNewName)
-                    change.timestamp = 0;
-                continue;
-            }
-            // The uncertain ones stay recorded: beside a file that the user makes anew under the name, both are kept.
-            if (!hash.empty()) {
-                tree1_.delState(change.fullPath, false);
-                tree2_.delState(other, false);
-            }
-            if (tree1_.isBack(change)) {
-                tree1_.noteReturn(change);
-                // What is there may be what the user goes on with, and seem newer than his next save by another clock.
-                tree2_.states[other] = StateEntry::uncertain();
-            }
-            tree1_.changes.erase(entry);
+            if (hash.empty() || hasAnyMovedOn_ || changedHashes_.contains(hash) || isKnownElsewhere(hash))
+                change.timestamp = 0;
         }
     }
 
@@ -304,7 +284,7 @@ void resolveRename(PairParts& pair, Tree& tree1, Tree& tree2)
     resolution.run(false);
     resolution.hashChangedFiles();
     resolution.run(true);
-    resolution.spareSavesUnderOldNames();
+    resolution.dateRenamedFiles();
     tree1.fileRenames = tree1.folderRenames = {};
 }
 
