@@ -133,6 +133,19 @@ void renamedFolder(benchmark::State& state)
     }
 }
 
+void deletedFile(benchmark::State& state)
+{
+    auto const pair = quietPair();
+    for ([[maybe_unused]] auto _ : state) {
+        static int number = 0;
+        std::string const name = "all/folder 7/document " + std::to_string(number++) + ".txt";
+        fs::remove(trees() / "plain" / name);
+        runCycle(*pair);
+        if (fs::exists(trees() / "encrypted" / (name + ".daxel")))
+            state.SkipWithError("The container wasn't deleted");
+    }
+}
+
 void rsyncDryRun(benchmark::State& state)
 {
     std::string const command =
@@ -144,6 +157,7 @@ void rsyncDryRun(benchmark::State& state)
 
 BENCHMARK(idleCycle)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(renamedFolder)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(deletedFile)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(rsyncDryRun)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 } // namespace

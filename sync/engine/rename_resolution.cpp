@@ -8,6 +8,7 @@
 
 #include <sys/stat.h>
 
+#include <optional>
 #include <string>
 #include <unordered_set>
 #include <utility>
@@ -184,13 +185,17 @@ private:
     // The new name may have been copied already, in the cycle in which it appeared.
     bool isKnownElsewhere(std::wstring const& hash)
     {
-        if (presentHashes_.empty())
+        if (!presentHashes_) {
+            presentHashes_.emplace();
             for (auto const& [path, entry] : tree1_.states) {
+                if (!tree1_.missed.texts.contains(entry.hash))
+                    continue;
                 auto const change = tree1_.changes.find(tree1_.changeKey(path, entry.isFolder()));
                 if (change == tree1_.changes.end() || !change->second.deletion)
-                    presentHashes_.insert(entry.hash);
+                    presentHashes_->insert(entry.hash);
             }
-        return presentHashes_.contains(hash);
+        }
+        return presentHashes_->contains(hash);
     }
 
     // What was saved since is another text, and must not take the name.
@@ -269,7 +274,7 @@ private:
     std::vector<std::pair<std::wstring, std::wstring>> renamed_; // folders of the first tree
     std::vector<std::wstring> broughtAlong_;                     // files in them
     std::unordered_set<std::wstring> changedHashes_; // also of known files: another one may have taken their place
-    std::unordered_set<std::wstring> presentHashes_; // filled when it's needed
+    std::optional<std::unordered_set<std::wstring>> presentHashes_; // of missed texts, once it's needed
     bool hasAnyMovedOn_ = false; // a new file had gone again, and may have been any of those that are missing
 };
 
