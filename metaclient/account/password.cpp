@@ -8,6 +8,9 @@
 #include "session/session_sync.h"
 #include "settings.h"
 
+#include <chrono>
+#include <thread>
+
 namespace DaxelMeta {
 
 namespace {
@@ -17,12 +20,14 @@ namespace {
 void replaceSproxy(User& user, std::string const& sproxy)
 {
     std::string const before = user.sproxy;
-    for (int attempts = 2; user.sproxy == before && sproxy != before; --attempts) {
+    for (int attempts = 20; user.sproxy == before && sproxy != before; --attempts) {
         if (attempts == 0)
             throw DaxelException("Server Protocol Violation", "Server did not save SID change");
         user.sproxy = sproxy;
         user.changed();
         user.sync();
+        if (user.sproxy == before) // reads may lag behind, and not show yet what was in the way
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
 }
 

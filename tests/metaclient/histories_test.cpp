@@ -112,12 +112,14 @@ public:
                 work(person, [] { sync(false); });
             }
         }
+        // A decision about access can still lose against an earlier one while reads lag.
+        bool const isLastWordKept = isDivided && !mayDie_ && lag_ == 0;
         lagReads(lag_ = 0);
         settle();
         adopt("unreadable records", false); // the queries below want to see all
         for (Person& person : people_) {
             expectPasswordToOpen(person);
-            expectNewestKeyWithTheAllowed(person, isDivided);
+            expectNewestKeyWithTheAllowed(person, isLastWordKept);
             expectOneFolderOfTheName(person);
         }
         mayDie_ = false;
@@ -385,14 +387,14 @@ private:
         }
     }
 
-    void expectNewestKeyWithTheAllowed(Person& owner, bool isDivided)
+    void expectNewestKeyWithTheAllowed(Person& owner, bool isLastWordKept)
     {
         open(owner.devices[0]);
         std::set<std::string> allowed = {owner.urn}, holders;
         for (auto const& right : recordsOf(AssetRight::query("asset", owner.folder))) {
             if (right->access == "allow")
                 allowed.insert(right->participant);
-            if (isDivided && !mayDie_) {
+            if (isLastWordKept) {
                 EXPECT_EQ(right->access, owner.intended[right->participant]);
             }
         }

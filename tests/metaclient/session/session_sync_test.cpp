@@ -81,8 +81,8 @@ TEST_F(SessionSync, BringsANewPasswordThroughAConflict)
     EXPECT_EQ(myUser->newSproxy, "");
     sync(false);
 
-    answer("user/1/", 409, conflict, 1);
-    answer("user/1/", 409, conflict, 2);
+    for (int attempt = 1; attempt <= 20; ++attempt)
+        answer("user/1/", 409, conflict, attempt);
     EXPECT_THAT(
         [] { changePassword("new", "newest"); },
         testing::Throws<DaxelException>(testing::Field(&DaxelException::message, "Server did not save SID change")));
