@@ -87,18 +87,18 @@ bool SID::replace(std::string const& folder)
 }
 
 // An answer may repeat what was sent, whatever was stored, and there is no other copy of the private key. So this waits
-// until reads have caught up. Where they never do, the answer counts.
+// until reads have caught up. Where they never do, the last one counts.
 bool SID::isDamagedIn(std::string const& folder) const
 {
+    bool isDamaged = false;
     for (int looks = 0; looks < 20; ++looks) {
         boost::shared_ptr<SID> const stored = findSID(folder, shash);
-        if (stored && !stored->belongsUnder(shash))
-            return true;
+        isDamaged = stored && !stored->belongsUnder(shash);
         if (stored && stored->revision >= revision)
-            return false;
+            break;
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
-    return false;
+    return isDamaged;
 }
 
 void SID::sealOther(std::string const& key, std::string const& folder) const
