@@ -176,10 +176,13 @@ private:
     bool carryOver(Tree& from, SyncObject const& change, Tree& to)
     {
         std::wstring const target = to.counterpartOf(from, change.fullPath, change.isFolder);
-        // One that is damaged mustn't hold up the file for good. It stays where it is.
-        if (!change.isFolder && !carryKeptVersions(from, change.fullPath, to) &&
-            !from.isStuck(from.changeKey(change.fullPath, false), change))
-            return false;
+        if (!change.isFolder && !carryKeptVersions(from, change.fullPath, to)) {
+            if (!from.isStuck(from.changeKey(change.fullPath, false), change))
+                return false;
+            // One that is damaged mustn't hold up the file for good. Seen anew, it's copied once it can be.
+            for (std::wstring const& copy : from.keptVersions(change.fullPath, to))
+                from.delState(copy, false);
+        }
         if (!change.deletion)
             return copy(from, change, to, target);
         if (from.isBack(change))
