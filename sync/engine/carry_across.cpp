@@ -149,14 +149,15 @@ void PairParts::carryParents(Tree& from, std::wstring const& path, Tree& to)
 void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target,
                            CopyOrigin const& origin)
 {
-    if (origin.version().kind == ItemKind::folder)
+    bool const isFolder = origin.version().kind == ItemKind::folder;
+    if (isFolder)
         touch(to, target, origin.time());
-    StateEntry& original = from.states[source] = origin.stateEntry();
+    StateEntry& original = from.states[stateKey(source, isFolder)] = origin.stateEntry();
     to.setState(target, origin, *copyHandler);
-    StateEntry& copy = to.states[target];
+    StateEntry& copy = to.states[stateKey(target, isFolder)];
     // A large file would be encrypted once more if it got another name before the next scan could ask the container.
     StateEntry& plain = from.isEncrypted ? copy : original;
-    if (origin.version().kind == ItemKind::file && !copy.hash.empty() && !plain.hash.empty() && !plain.checkSum)
+    if (!isFolder && !copy.hash.empty() && !plain.hash.empty() && !plain.checkSum)
         plain.checkSum = from.isEncrypted ? origin.checkSum() : copyHandler->checkSumOf(target);
     if (!copy.hash.empty())
         return;

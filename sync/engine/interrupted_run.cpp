@@ -111,11 +111,6 @@ void recordRename(Tree& tree, Tree& other, StepJournal::Step const& step, bool i
     std::wstring const otherTo = other.counterpartOf(tree, step.to, isFolder);
     tree.updateStateListByParent(step.from, step.to, isFolder);
     other.updateStateListByParent(other.counterpartOf(tree, step.from, isFolder), otherTo, isFolder);
-    // A folder that has the old name may have taken the plain file's entry over.
-    if (!isFolder && (tree.records(step.to, false) || other.records(otherTo, false))) {
-        tree.states.try_emplace(step.to, StateEntry::uncertain());
-        other.states.try_emplace(otherTo, StateEntry::uncertain());
-    }
 }
 
 } // namespace

@@ -32,7 +32,7 @@ public:
         tree1_.missed.numbers.clear();
         for (auto const& entry : tree1_.changes) {
             auto const state = tree1_.states.find(entry.second.fullPath);
-            if (state == tree1_.states.end() || state->second.isFolder())
+            if (state == tree1_.states.end())
                 continue;
             StateEntry const& known = state->second;
             if (!known.hash.empty())
@@ -63,15 +63,13 @@ public:
         for (auto const& entry : tree1_.changes) {
             ProcessExit::interruptionPoint();
             SyncObject const& change = entry.second;
-            auto const state = tree1_.states.find(change.fullPath);
-            bool const isKnown = state != tree1_.states.end() && !state->second.isFolder();
             if (change.deletion || change.isFolder || tree1_.isStray(change))
                 continue;
             goOnAfterFailure([&] {
                 std::wstring const hash = tree1_.generateFileHash(change.fullPath);
                 hasAnyMovedOn_ |= hash.empty();
                 changedHashes_.insert(hash);
-                if (!isKnown)
+                if (!tree1_.records(change.fullPath, false))
                     tree1_.fileRenames.putRenameHashAdd(hash, change.fullPath);
             });
         }
@@ -143,7 +141,7 @@ private:
         // What the folder has brought along isn't new. What came into it from elsewhere is, and may have been renamed.
         std::erase_if(tree1_.changes, [&](auto const& entry) {
             SyncObject const& change = entry.second;
-            if (change.deletion || !liesIn(added, change.fullPath) || !tree1_.states.contains(change.fullPath))
+            if (change.deletion || !liesIn(added, change.fullPath) || !tree1_.records(change.fullPath, change.isFolder))
                 return false;
             if (!change.isFolder)
                 broughtAlong_.push_back(change.fullPath);
@@ -190,7 +188,7 @@ private:
             for (auto const& [path, entry] : tree1_.states) {
                 if (!tree1_.missed.texts.contains(entry.hash))
                     continue;
-                auto const change = tree1_.changes.find(tree1_.changeKey(path, entry.isFolder()));
+                auto const change = tree1_.changes.find(tree1_.changeKey(pathOf(path), entry.isFolder()));
                 if (change == tree1_.changes.end() || !change->second.deletion)
                     presentHashes_->insert(entry.hash);
             }

@@ -84,7 +84,7 @@ bool isAsOldAs(StateEntry const& entry, std::wstring const& path)
 bool missesKnownItems(Tree const& tree, std::wstring const& folder, std::wstring const& place, bool isOtherDisk)
 {
     std::wstring const below = folder + L'/';
-    auto const first = tree.states.lower_bound(below);
+    auto const first = tree.states.upper_bound(below); // without the folder itself
     auto last = first;
     bool hasFiles = false;
     for (; last != tree.states.end() && last->first.starts_with(below); ++last)
@@ -95,7 +95,7 @@ bool missesKnownItems(Tree const& tree, std::wstring const& folder, std::wstring
         bool const isFolder = state->second.isFolder();
         if (isFolder && hasFiles)
             continue;
-        std::wstring const path = place + state->first.substr(folder.size());
+        std::wstring const path = place + std::wstring(pathOf(state->first).substr(folder.size()));
         struct stat status;
         bool const isThere = lstat(nativeFromWide(path).c_str(), &status) == 0;
         if (!isThere && !isOtherDisk)

@@ -94,8 +94,8 @@ private:
             pair_.dirty = true;
             tree_.changes[key()] = change;
         }
-        auto const state = tree_.states.find(path);
-        bool const isKnown = state != tree_.states.end() && state->second.isFolder() == isFolder;
+        auto const state = tree_.states.find(isFolder ? path + L'/' : path);
+        bool const isKnown = state != tree_.states.end();
         if (isKnown && (isFolder || isUnchanged(path, version, state->second)))
             return;
         SYNCPAIR_DEBUG("scanForUpdates() %s %s", isKnown ? "UPDATE" : "ADD", nativeFromWide(path).c_str());
@@ -194,7 +194,8 @@ public:
     {
         FolderIdentity const root = identifyRoot(tree_, pair_.roots);
         int entries = 0;
-        for (auto const& [path, entry] : tree_.states) {
+        for (auto const& [stateKey, entry] : tree_.states) {
+            std::wstring const path(pathOf(stateKey));
             ProcessExit::interruptionPoint();
             if (++entries % pauseEvery_ == 0)
                 sleepWithCheck(1, 1000);

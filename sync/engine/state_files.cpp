@@ -29,6 +29,7 @@
 #include <unistd.h>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 namespace Daxel {
 
@@ -37,8 +38,8 @@ namespace {
 // A folder's id is made of its time, so that one made anew under an old name isn't taken for the old one.
 void refreshRenameIds(Tree& source)
 {
-    for (auto& [path, entry] : source.states)
-        if (entry.isFolder() && source.setFolderRenameId(path))
+    for (auto& [key, entry] : source.states)
+        if (std::wstring const path(pathOf(key)); entry.isFolder() && source.setFolderRenameId(path))
             entry.hash = L'+' + source.getFolderRenameId(path);
 }
 
@@ -48,7 +49,7 @@ void forgetWhatOneListKnows(PairParts& pair)
     auto const forgetIn = [](Tree& tree, Tree const& other) {
         std::erase_if(tree.states, [&](auto const& state) {
             auto const& [path, entry] = state;
-            std::wstring const key = keyBelow(tree.folder, path, entry.isFolder());
+            std::wstring const key = keyBelow(tree.folder, pathOf(path), entry.isFolder());
             std::wstring const counterpart = other.pathFor(key, entry.isFolder());
             if (other.records(counterpart, entry.isFolder()))
                 return false;
@@ -142,7 +143,7 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
                           !original.isCopiedTo(counterpart, other, *pair.copyHandler) ||
                           hasOtherText(original, counterpart, *pair.copyHandler)))
             continue;
-        source.states[path] = original.stateEntry();
+        source.states[stateKey(path, isFolder)] = original.stateEntry();
         dest.setState(counterpart, original, *pair.copyHandler);
     }
 }
@@ -180,10 +181,15 @@ bool makeGoodUnnotedSteps(PairParts& pair)
     return true;
 }
 
-void writeLines(StateList const& list, std::string (*lineOf)(std::wstring_view, StateEntry const&), std::ostream& out)
+// The lines are in the order of the paths, which isn't quite that of the keys.
+void writeList(StateList const& list, std::ostream& out)
 {
-    for (auto const& [path, entry] : list)
-        out << lineOf(path, entry);
+    std::vector<StateList::value_type const*> entries;
+    for (auto const& entry : list)
+        entries.push_back(&entry);
+    std::ranges::stable_sort(entries, {}, [](auto const* entry) { return pathOf(entry->first); });
+    for (auto const* const entry : entries)
+        out << stateLine(entry->first, entry->second);
 }
 
 constexpr std::string_view endOfSeen = "whole";
@@ -273,7 +279,6 @@ void stateMissingIndex(PairParts& pair)
 
 void writeStateLists(PairParts& pair)
 {
-    // In the plain tree a folder can take a file's entry over, and leaves the container's alone.
     forgetWhatOneListKnows(pair);
     refreshRenameIds(pair.source);
     // A root that can't be seen just now stays noted as it was.
@@ -291,12 +296,13 @@ void writeStateLists(PairParts& pair)
     for (Tree const* const tree : pair.trees()) {
         FolderIdentity const& root = pair.roots[tree->isEncrypted];
         rootsFile.stream() << root.fileSystem << ' ' << root.inode << '\n';
-        writeLines(tree->states, seenLine, seen.stream());
+        for (auto const& [path, entry] : tree->states)
+            seen.stream() << seenLine(path, entry);
     }
     rootsFile.stream() << pair.roots[0].born << ' ' << pair.roots[1].born << '\n';
     seen.stream() << endOfSeen << '\n';
-    writeLines(pair.source.states, stateLine, sourceList.stream());
-    writeLines(pair.dest.states, stateLine, destList.stream());
+    writeList(pair.source.states, sourceList.stream());
+    writeList(pair.dest.states, destList.stream());
     std::array const replacements{&rootsFile, &sourceList, &destList};
     seen.finish();
     std::ranges::for_each(replacements, &Replacement::finish);

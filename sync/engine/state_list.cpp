@@ -48,6 +48,16 @@ constexpr char tabMark[] = "//\1", newlineMark[] = "//\2";
 
 } // namespace
 
+std::wstring stateKey(std::wstring_view path, bool isFolder)
+{
+    return std::wstring(path).append(isFolder ? L"/" : L"");
+}
+
+std::wstring_view pathOf(std::wstring_view stateKey)
+{
+    return stateKey.substr(0, stateKey.size() - stateKey.ends_with(L'/'));
+}
+
 std::string inOneLine(std::wstring_view path)
 {
     std::string line = nativeFromWide(path);
@@ -77,16 +87,18 @@ void readStateLine(std::string_view line, std::wstring_view folder, StateList& l
     if (fields.size() != 3)
         return;
     auto const time = numberFromText<std::time_t>(fields[1]);
-    std::wstring path = pathFromLine(fields[0]);
+    std::wstring const path = pathFromLine(fields[0]);
     // The folder itself may have been given as "../plain".
     bool const leadsOut = (path + L'/').find(L"/../", folder.size()) != path.npos;
-    if (time && liesIn(folder, path) && path.size() > folder.size() && !leadsOut)
-        list[std::move(path)] = {.time = *time, .hash = wideFromNative(fields[2]), .hasOnlyTime = true};
+    if (!time || !liesIn(folder, path) || path.size() <= folder.size() || leadsOut)
+        return;
+    StateEntry entry{.time = *time, .hash = wideFromNative(fields[2]), .hasOnlyTime = true};
+    list[stateKey(path, entry.isFolder())] = std::move(entry);
 }
 
-std::string stateLine(std::wstring_view path, StateEntry const& entry)
+std::string stateLine(std::wstring_view key, StateEntry const& entry)
 {
-    return inOneLine(path) + '\t' + std::to_string(entry.time) + '\t' + nativeFromWide(entry.hash) + '\n';
+    return inOneLine(pathOf(key)) + '\t' + std::to_string(entry.time) + '\t' + nativeFromWide(entry.hash) + '\n';
 }
 
 void readSeenLine(std::string_view line, StateList& list)

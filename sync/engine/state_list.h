@@ -33,7 +33,12 @@ struct StateEntry {
     bool isFolder() const { return hash.starts_with(L'+'); }
 };
 
-using StateList = std::map<std::wstring, StateEntry>; // by full paths
+// By full paths. That of a folder ends in a slash: a file may have had its name before, and all that lies in the folder
+// comes right behind it.
+using StateList = std::map<std::wstring, StateEntry>;
+
+std::wstring stateKey(std::wstring_view path, bool isFolder);
+std::wstring_view pathOf(std::wstring_view stateKey);
 
 // A path as the lines of the state files have it, which tabs and newlines would break.
 std::string inOneLine(std::wstring_view path);
@@ -42,7 +47,7 @@ std::wstring pathFromLine(std::string_view line);
 // "path TAB seconds TAB hash". Adds a line's item to the list, unless the line is damaged or speaks of something
 // outside the folder.
 void readStateLine(std::string_view line, std::wstring_view folder, StateList& list);
-std::string stateLine(std::wstring_view path, StateEntry const& entry);
+std::string stateLine(std::wstring_view key, StateEntry const& entry);
 
 // What the disk said of an item, in a line of its own. It names the text of which that is true, so it can't mislead
 // anybody when the lists have moved on without it.

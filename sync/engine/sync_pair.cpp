@@ -277,8 +277,10 @@ void SyncPair::renewContainers(std::wstring const& folder, std::function<void()>
         auto const& [path, entry] = *state;
         if (!path.starts_with(root))
             break;
+        if (entry.isFolder() || !liesIn(root, path))
+            continue;
         ItemVersion const now = ItemVersion::at(path);
-        if (liesIn(root, path) && now.kind == ItemKind::file && isAsRecorded(path, now, entry))
+        if (now.kind == ItemKind::file && isAsRecorded(path, now, entry))
             unchanged.emplace_back(path, now);
     }
     renew();

@@ -268,8 +268,8 @@ private:
         std::wstring const key = keyBelow(from.folder, change.fullPath, change.isFolder);
         SyncObject const old{true, 0, from.pathFor(key, !change.isFolder), !change.isFolder};
         std::wstring const oldTarget = to.pathFor(key, old.isFolder);
-        auto const state = to.states.find(oldTarget);
-        if (state == to.states.end() || state->second.isFolder() != old.isFolder || from.isBack(old))
+        auto const state = to.states.find(stateKey(oldTarget, old.isFolder));
+        if (state == to.states.end() || from.isBack(old))
             return false;
         // A scan may know a save that couldn't be carried over yet.
         ItemVersion const there = ItemVersion::at(oldTarget);
@@ -278,8 +278,8 @@ private:
             return false;
         remove(from, old, to, oldTarget);
         // A folder that holds news stays. Seen anew, it gets its place beside the file.
-        if (auto const kept = to.states.find(oldTarget); kept != to.states.end() && old.isFolder)
-            to.states.erase(kept);
+        if (old.isFolder)
+            to.states.erase(stateKey(oldTarget, true));
         return true;
     }
 

@@ -109,8 +109,17 @@ void Tree::purgeSyncListByPrefix(std::wstring const& parentKey)
 
 bool Tree::records(std::wstring const& path, bool isFolder) const
 {
-    auto const state = states.find(path);
-    return state != states.end() && state->second.isFolder() == isFolder;
+    return states.contains(stateKey(path, isFolder));
+}
+
+std::pair<StateList::iterator, StateList::iterator> Tree::statesOf(std::wstring const& path, bool isFolder)
+{
+    std::wstring const key = stateKey(path, isFolder);
+    auto const first = states.lower_bound(key);
+    auto last = first;
+    while (last != states.end() && (isFolder ? last->first.starts_with(key) : last->first == key))
+        ++last;
+    return {first, last};
 }
 
 std::vector<std::wstring> Tree::keptVersions(std::wstring const& path, Tree const& other) const
@@ -131,29 +140,17 @@ void Tree::setState(std::wstring const& path, CopyOrigin const& origin, ISyncCop
 {
     SYNCPAIR_DEBUG("setState() %s", nativeFromWide(path).c_str());
     // When the disk fails now, nobody knows the copy's text. What was known of the old one would stand for it.
-    StateEntry& entry = states[path] = {};
+    StateEntry& entry = states[stateKey(path, origin.version().kind == ItemKind::folder)] = {};
     entry = origin.stateEntryOfCopy(*this, path, handler);
 }
 
 void Tree::delState(std::wstring const& path, bool isFolder)
 {
     SYNCPAIR_DEBUG("delState() %s", nativeFromWide(path).c_str());
-    auto const state = states.find(path);
-    if (state == states.end())
+    auto const [first, last] = statesOf(path, isFolder);
+    if (first == last)
         SYNCPAIR_DEBUG("delState() couldn't find 'path', extension check: %s", nativeFromWide(path).c_str());
-    // An item of the other kind may have been recorded under the name by now.
-    if (state != states.end() && state->second.isFolder() != isFolder)
-        return;
-    if (state != states.end())
-        states.erase(state);
-    if (isFolder) {
-        std::wstring const below = path + L'/';
-        auto const first = states.lower_bound(below);
-        auto last = first;
-        while (last != states.end() && last->first.starts_with(below))
-            ++last;
-        states.erase(first, last);
-    }
+    states.erase(first, last);
 }
 
 void Tree::updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, bool isFolder)
@@ -161,17 +158,11 @@ void Tree::updateStateListByParent(std::wstring const& fromParent, std::wstring 
     SYNCPAIR_DEBUG("updateStateListByParent() fromParent = %s", nativeFromWide(fromParent).c_str());
     SYNCPAIR_DEBUG("updateStateListByParent() toParent = %s", nativeFromWide(toParent).c_str());
     std::vector<StateList::node_type> moved;
-    auto const item = states.find(fromParent);
-    // One of the other kind may have taken the name.
-    if (item != states.end() && item->second.isFolder() == isFolder)
-        moved.push_back(states.extract(item));
-    std::wstring const below = fromParent + L'/';
-    auto next = isFolder ? states.lower_bound(below) : states.end();
-    while (next != states.end() && next->first.starts_with(below))
+    for (auto [next, last] = statesOf(fromParent, isFolder); next != last;)
         moved.push_back(states.extract(next++));
 
     // In ascending order, so that each finds its place beside the one before.
-    auto place = states.lower_bound(toParent);
+    auto place = states.lower_bound(stateKey(toParent, isFolder));
     for (auto& item : moved) {
         SYNCPAIR_DEBUG("updateStateListByParent() parent swap. 'tmp' = %s", nativeFromWide(item.key()).c_str());
         item.key().replace(0, fromParent.size(), toParent);

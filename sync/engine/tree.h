@@ -16,6 +16,7 @@
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 namespace Daxel {
@@ -103,6 +104,8 @@ struct Tree {
     // States.
 
     bool records(std::wstring const& path, bool isFolder) const;
+    // The item's entry, and with a folder those of all below it.
+    std::pair<StateList::iterator, StateList::iterator> statesOf(std::wstring const& path, bool isFolder);
     // After a conflict each tree has its own version of the file, and a copy of the other one's beside it. The copies
     // that the other tree lacks: nobody looks for a plain file in the encrypted one.
     std::vector<std::wstring> keptVersions(std::wstring const& path, Tree const& other) const;

@@ -1021,7 +1021,9 @@ TEST_F(RareMoments, AFileMakesRoomForAFolderBeforeTheEnd)
     fs::rename(outside / "a.daxel", outside / "b.daxel");
     fs::remove(inside / "a");
     savePlain("b", "from the user");
-    writeFile(state / "Daxel_sync_state_0.txt", (inside / "a").native() + "\t1\t+1\n");
+    fs::path const list = state / "Daxel_sync_state_0.txt";
+    std::string const renamed = (inside / "b").native() + readFile(list).substr((inside / "a").native().size());
+    writeFile(list, (inside / "a").native() + "\t1\t+1\n" + renamed);
     std::ofstream(state / "Daxel_sync_state_steps.txt")
         << (inside / "a").native() << '\t' << (inside / "b").native() << "\ndone\n"
         << (outside / "a.daxel").native() << '\t' << (outside / "b.daxel").native() << "\ndone\n";
