@@ -109,8 +109,10 @@ void DaxelMetadata::takeSaved(std::string const& name, Json::Value const& sent, 
 
 bool DaxelMetadata::sync()
 {
-    if (remoteDirty && (idstr().empty() ? post() : put()))
+    if (remoteDirty && (idstr().empty() ? post() : put())) {
         localDirty = true;
+        uploadedBySync = currentSync;
+    }
     return !remoteDirty;
 }
 

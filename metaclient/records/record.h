@@ -62,6 +62,10 @@ public:
     bool originator = false; // created by this client
     int revision = 1;
 
+    // What a sync has uploaded isn't gone because its own lists lack it: reads may lag behind.
+    int uploadedBySync = 0;
+    static inline int currentSync = 1;
+
 protected:
     DaxelMetadata() = default;
     DaxelMetadata(DaxelMetadata const&) = default;

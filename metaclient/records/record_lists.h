@@ -119,9 +119,9 @@ void refreshList(boost::shared_ptr<RecordList<T>> list)
             list->push_back(record);
         }
     }
-    if (!unreadable.empty())
-        for (boost::shared_ptr<T> const& record : recordsOf(list))
-            record->mark = record->mark || unreadable.contains(record->id) || unreadable.contains(0);
+    for (boost::shared_ptr<T> const& record : recordsOf(list))
+        record->mark = record->mark || record->uploadedBySync == DaxelMetadata::currentSync ||
+                       unreadable.contains(record->id) || unreadable.contains(0);
 }
 
 // The same for records that belong to assets: those of other assets than the session's lose their mark again.

@@ -277,6 +277,7 @@ void sync(bool force)
 {
     init();
     _passwordChanged = false;
+    ++DaxelMetadata::currentSync;
     bool const isPIDChanged = myPID->remoteDirty && myPID->id != 0;
     bool mustRefresh = isPIDChanged;
     Uploads uploads;

@@ -112,8 +112,7 @@ public:
                 work(person, [] { sync(false); });
             }
         }
-        // A decision about access can still lose against an earlier one while reads lag.
-        bool const isLastWordKept = isDivided && !mayDie_ && lag_ == 0;
+        bool const isLastWordKept = isDivided && !mayDie_;
         lagReads(lag_ = 0);
         settle();
         adopt("unreadable records", false); // the queries below want to see all

@@ -130,6 +130,20 @@ TEST_F(SessionSync, WithdrawsAccessThatAnotherDeviceHasGranted)
     EXPECT_EQ(AssetRight::queryAll()->front()->access, "deny");
 }
 
+TEST_F(SessionSync, KeepsWhatItHasJustUploadedWhenReadsLagBehind)
+{
+    lagReads(60000);
+    auto request = boost::make_shared<AssetRequest>();
+    request->asset = findOrAddAsset("Docs", "dropbox", "c1")->urn;
+    request->participant = myPID->urn;
+    respondToRequest(request, "allow");
+    changeAccess(myRights->front(), "deny");
+    sync(true);
+    EXPECT_EQ(myAssets->back()->urn, request->asset);
+    EXPECT_TRUE(myKeys->back()->allowed);
+    EXPECT_THAT(*myRights, testing::SizeIs(1));
+}
+
 // Neither a mistyped invitation nor an asset that another device has made meanwhile holds anything back.
 TEST_F(SessionSync, WithdrawsAccessWhateverHappensToOtherRecords)
 {
