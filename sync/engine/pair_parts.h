@@ -43,12 +43,16 @@ struct PairParts {
     InnerDisks innerDisks;
     std::vector<Notification> notifications;
 
-    bool ok = true;           // false for good once a scan has failed
-    bool dirty = false;       // a state list has changed since it was written
-    bool isStateRead = false; // and speaks of these folders
-    bool mustCompare = false; // a folder has changed since the state was read
-    bool isElsewhere = false; // at work in another process
-    int phase = 0;            // 7 between two cycles
+    enum class Knowledge {
+        none,      // the state is yet to be read
+        outdated,  // it speaks of other folders than these, which are to be compared
+        elsewhere, // another process is at work with it
+        current,
+    } knowledge = Knowledge::none;
+
+    bool ok = true;     // false for good once a scan has failed
+    bool dirty = false; // a state list has changed since it was written
+    int phase = 0;      // 7 between two cycles
     boost::posix_time::ptime startTime, lastStateWrite;
 
     // pair_parts.cpp

@@ -19,6 +19,8 @@ namespace Daxel {
 
 namespace {
 
+using Knowledge = PairParts::Knowledge;
+
 // Entries of a scan between two pauses of a second.
 constexpr int scanPauseEvery = 500;
 
@@ -51,9 +53,10 @@ void setFolder(PairParts& pair, Tree& changed, std::wstring const& folder)
     changed.folder = std::move(path);
     // The lists speak of the former place, where by now everything may be missing. The user may have moved both
     // folders, so they are compared only when the next cycle begins.
-    pair.mustCompare = pair.mustCompare || pair.isStateRead;
-    pair.isStateRead = false;
-    pair.dirty = pair.dirty || pair.mustCompare;
+    if (pair.knowledge == Knowledge::current) {
+        pair.knowledge = Knowledge::outdated;
+        pair.dirty = true;
+    }
     for (Tree* const tree : pair.trees()) {
         tree->states.clear();
         tree->changes.clear();
@@ -65,16 +68,18 @@ void setFolder(PairParts& pair, Tree& changed, std::wstring const& folder)
 bool takeTurn(PairParts& pair)
 {
     StateLock::Holder const holder = pair.stateLock.take(pair.stateFiles.lock());
-    bool const wasElsewhere = std::exchange(pair.isElsewhere, holder == StateLock::Holder::other);
-    if (holder != StateLock::Holder::self) {
-        pair.isStateRead = false;
+    bool const wasElsewhere = pair.knowledge == Knowledge::elsewhere;
+    if (holder != StateLock::Holder::self)
         pair.innerDisks = {};
-    }
-    if (pair.isElsewhere && !wasElsewhere) {
+    if (holder == StateLock::Holder::other)
+        pair.knowledge = Knowledge::elsewhere;
+    else if (wasElsewhere || (holder == StateLock::Holder::selfAgain && pair.knowledge == Knowledge::current))
+        pair.knowledge = Knowledge::none;
+    if (pair.knowledge == Knowledge::elsewhere && !wasElsewhere) {
         SYNCPAIR_ERROR("Another program keeps these folders in step: %s", pair.stateFiles.folder().c_str());
         pair.putNotification(L"ERROR", L"Another program keeps these folders in step");
     }
-    return !pair.isElsewhere;
+    return pair.knowledge != Knowledge::elsewhere;
 }
 
 void readOrRebuildState(PairParts& pair)
@@ -96,7 +101,7 @@ try {
         return;
     }
     pair.roots = readNotedRoots(pair.stateFiles.roots());
-    bool const isMissing = pair.mustCompare || isStateMissing(pair);
+    bool const isMissing = pair.knowledge == Knowledge::outdated || isStateMissing(pair);
     bool isRead = !isMissing && loadStateFromDisk(pair);
     // An empty list tells that its folder is new.
     if (isMissing || source.states.empty() || dest.states.empty() || isRestored(source, pair.roots) ||
@@ -104,8 +109,7 @@ try {
         stateMissingIndex(pair);
         isRead = true;
     }
-    pair.mustCompare = false;
-    pair.isStateRead = isRead;
+    pair.knowledge = isRead ? Knowledge::current : Knowledge::none;
 } catch (...) {
     // Half a state would make the other half look deleted, or new.
     pair.ok = false;
@@ -201,7 +205,7 @@ void SyncPair::scanSrcChanges()
     // A host that has gone into the background or ended another pair with this state has lost the lock by that.
     if (!takeTurn(*parts_))
         return;
-    if (!parts_->isStateRead)
+    if (parts_->knowledge != Knowledge::current)
         readOrRebuildState(*parts_);
     scanUntilQuiet(*parts_, parts_->source, 6, [](int, ScanResult const& found, int changes) {
         // Whoever moves folders about isn't done yet.
@@ -214,9 +218,9 @@ void SyncPair::scanSrcChanges()
 void SyncPair::scanDestChanges()
 {
     // A cycle that has passed over the plain folder must not go by the other one alone.
-    if (!parts_->isStateRead && !parts_->isElsewhere)
+    if (parts_->knowledge != Knowledge::current && parts_->knowledge != Knowledge::elsewhere)
         readOrRebuildState(*parts_);
-    if (parts_->isElsewhere)
+    if (parts_->knowledge == Knowledge::elsewhere)
         return;
     scanUntilQuiet(*parts_, parts_->dest, 3, [](int pass, ScanResult const&, int) { return 1000L * pass; });
     resolveRename(*parts_, parts_->dest, parts_->source);
@@ -235,7 +239,7 @@ void SyncPair::syncChanges()
 void SyncPair::writeState()
 {
     parts_->phase = 6;
-    if (parts_->dirty && parts_->ok && !parts_->isElsewhere && parts_->stateLock.isMyTurnTheLast())
+    if (parts_->dirty && parts_->ok && parts_->knowledge != Knowledge::elsewhere && parts_->stateLock.isMyTurnTheLast())
         writeStateLists(*parts_);
 }
 
@@ -295,7 +299,7 @@ void SyncPair::renewContainers(std::wstring const& folder, std::function<void()>
         entry.seen = now;
         isAnyNew = true;
     }
-    if (isAnyNew && !parts_->isElsewhere && parts_->stateLock.isMyTurnTheLast())
+    if (isAnyNew && parts_->knowledge != Knowledge::elsewhere && parts_->stateLock.isMyTurnTheLast())
         writeStateListsIfPossible(*parts_);
 }
 
