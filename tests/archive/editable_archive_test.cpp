@@ -9,11 +9,13 @@
 #include <Brimcore/archive/items/item_set.h>
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdarg>
 #include <functional>
 #include <future>
 #include <limits>
@@ -37,8 +39,25 @@ constexpr off64_t nowhere = std::numeric_limits<off64_t>::max();
 off64_t refusedFrom = nowhere;
 // Some copy a part of a file by themselves.
 off64_t notCopiedFrom = nowhere;
+// By the time this file is to be opened, the process has as many open as it may.
+std::string_view oneTooMany;
 
 } // namespace
+
+extern "C" int open64(char const* path, int flags, ...)
+{
+    constexpr int makesFile = O_CREAT | (O_TMPFILE & ~O_DIRECTORY);
+
+    if (path == oneTooMany) {
+        errno = EMFILE;
+        return -1;
+    }
+    std::va_list arguments;
+    va_start(arguments, flags);
+    mode_t const mode = (flags & makesFile) ? va_arg(arguments, mode_t) : 0;
+    va_end(arguments);
+    return ::openat(AT_FDCWD, path, flags, mode);
+}
 
 extern "C" ssize_t copy_file_range(int from, off64_t* start, int to, off64_t* target, size_t size, unsigned int flags)
 {
@@ -442,6 +461,28 @@ TEST_F(EditableArchive, LacksNothingForWantOfATemporaryFile)
     EXPECT_FALSE(std::filesystem::exists(archive));
     saveNew();
     EXPECT_EQ(readAll(context), (Files{{"6", "text\n"}}));
+}
+
+// The changed file is there: its old data must not count as the new ones.
+TEST_F(EditableArchive, KeepsNoOldDataForWantOfOpenFiles)
+{
+    std::filesystem::path const file = folder / "file";
+    makeArchive({{"file", "old"}});
+    writeFile(file, "new");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuItemOptions> const moving = adding();
+    moving->setSaveActions(ZuSaveAction::removeSource);
+    ASSERT_TRUE(addFile(edited, context, "file", moving));
+    oneTooMany = file.native();
+    EXPECT_EQ(statusOf([&] { save(edited, context); }), ZuStatus::diskFull);
+    oneTooMany = {};
+    EXPECT_EQ(readAll(context), (Files{{"file", "old"}}));
+
+    // The next save does what was asked.
+    save(edited, context);
+    EXPECT_EQ(readAll(context), (Files{{"file", "new"}}));
+    EXPECT_FALSE(std::filesystem::exists(file));
 }
 
 TEST_F(EditableArchive, CopiesWhatTheDiskDoesNotCopyByItself)

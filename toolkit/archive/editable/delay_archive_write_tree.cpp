@@ -284,7 +284,7 @@ unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveIt
     unsigned int const result = toFile ? toFile->processLinkEx(context, writer, record, folder, &options,
                                                                item->getFlags() & ZuItemFlag::present, out)
                                        : link->processLink(context, writer, record, folder, &options, out);
-    if (mayPass(result))
+    if (endsTheArchive(result) || mayPass(result))
         return result;
     if (result != 0) {
         item->setFlags(0, sourceFlags);
