@@ -305,6 +305,30 @@ TEST_F(ZipVolumes, DontReplaceThoseOfAnotherArchive)
     EXPECT_EQ(difference(readAll(contextWithFinder()), files), "");
 }
 
+// The directory would still fit into the first volume, the file with the long name doesn't.
+TEST_F(ZipVolumes, LackNoFileWhereTheNextNameIsTaken)
+{
+    std::filesystem::path const large = folder / "a", small = folder / std::string(250, 'b'),
+                                taken = folder / "test.z01";
+    writeFile(large, incompressible(99'735));
+    writeFile(small, "small");
+    writeFile(taken, "of another archive");
+    ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setSegmentSize(100'000);
+    ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, options);
+    ASSERT_TRUE(writer->addFile(context, wide(large).c_str(), nullptr, nullptr, nullptr, nullptr, 0));
+    try {
+        writer->addFile(context, wide(small).c_str(), nullptr, nullptr, nullptr, nullptr, 0);
+        writer->saveFile(context, 0);
+        ADD_FAILURE() << "saved";
+    } catch (ZuException const& failure) {
+        EXPECT_EQ(failure.getStatus(), ZuStatus::alreadyExists);
+    }
+    EXPECT_FALSE(std::filesystem::exists(archive));
+    EXPECT_EQ(readFile(taken), "of another archive");
+}
+
 // Wherever the last volume ends, its directory is found by others.
 TEST_F(ZipVolumes, KeepDirectoryAndEndTogether)
 {

@@ -76,9 +76,10 @@ void ZipMultiStream::finishPreviousSegment(unsigned int segment)
     bool const isProgram = (flags_ & selfExtracting) && segment == 1;
     ZuString path = folder_;
     path.append(baseName_).append(zipSegmentSuffix(segment - 1));
-    // "a", "a.zip" and "a.exe" call their volumes alike, and one of them may be what is copied here.
+    // "a", "a.zip" and "a.exe" call their volumes alike, and one of them may be what is copied here. That is told as a
+    // failed write: the item that is being packed isn't to blame, and the archive must not end without it.
     if (unsigned int attributes = 0; !isProgram && g_pFileSystem->getFileAttributes(attributes, path))
-        throw ZuFileException(ZuStatus::alreadyExists, path, 0);
+        throw ZuFileException(ZuStatus::alreadyExists, path, ZuStatus::fileError);
     if (segment == 1 && current_)
         adjustSpanSignature();
     MultiStream::close();
