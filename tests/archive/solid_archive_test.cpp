@@ -2,6 +2,7 @@
 #include "archive/memory_archive.h"
 #include "helpers/cancelling_listener.h"
 #include "helpers/command.h"
+#include "helpers/test_stream.h"
 #include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
 
@@ -151,4 +152,26 @@ TEST_F(SolidArchive, IsConvertedInOnePass)
     open({item(L"a", 0100644, "first"), item(L"b", 0100644, "damaged")});
     edited->saveCopy(context, wide(archive).c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
     EXPECT_EQ(readAll(newContext()), (Files{{"a", "first"}}));
+}
+
+// Memory runs out in a codec, which passes on no exception, and is there again for the next file.
+TEST_F(SolidArchive, IsNotCopiedWithoutAFileForWantOfMemory)
+{
+    struct Memory : TestStream {
+        bool runsOut = true;
+        unsigned int write(void const* buffer, unsigned int size) override
+        {
+            if (position > 100'000 && std::exchange(runsOut, false))
+                throw std::bad_alloc();
+            return TestStream::write(buffer, size);
+        }
+    };
+    writeFile(folder / "a", "first");
+    writeFile(folder / "b", incompressible(300'000));
+    writeFile(folder / "c", "third");
+    runCommand("cd '" + folder.path().native() + "' && tar czf packed.tar.gz a b c");
+    ZuPtr<ZuDelayArchive> const packed =
+        zuOpenDelayFile(session, context, wide(folder / "packed.tar.gz").c_str(), ZU_ARCHIVE_DETECT, nullptr);
+    EXPECT_THROW(packed->saveCopyStream(context, makeObject<Memory>(), ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE),
+                 ZuException);
 }

@@ -106,5 +106,6 @@ bool endsTheArchive(ZuException const& failure)
 
 bool mayPass(unsigned int status)
 {
-    return status == ZuStatus::outOfMemory || status == ZuStatus::writingFailed;
+    // Memory that runs out inside a codec or a reader is told as foreignException.
+    return status == ZuStatus::outOfMemory || status == ZuStatus::writingFailed || status == ZuStatus::foreignException;
 }
