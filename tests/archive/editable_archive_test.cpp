@@ -1700,6 +1700,38 @@ TEST_F(EditableArchive, KnowsOwnersAndLinksAfterTheirDateChanged)
     EXPECT_TRUE(found.getModifyDate() == date.getModifyDate());
 }
 
+TEST_F(EditableArchive, KeepsTheTargetOfALinkWhoseOwnerChanged)
+{
+    writeFile(folder / "file", "text");
+    std::filesystem::create_symlink("file", folder / "soft");
+    std::filesystem::create_hard_link(folder / "file", folder / "hard");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = zuOpenDelayFile(session, context, nullptr, ZU_ARCHIVE_ZIP, nullptr);
+    ZuPtr<ZuItemOptions> const options = adding();
+    options->setOptionFlags(options->getOptionFlags() | ZuItemOption::hardLinks);
+    for (char const* const name : {"file", "soft", "hard"})
+        ASSERT_TRUE(addFile(edited, context, name, options));
+    edited->save(context, wide(archive).c_str(), nullptr, nullptr, nullptr, ZU_SORT_NONE);
+    ZuStat owner(nullptr, 0);
+    owner.setUserID(1234);
+    for (char const* const name : {"soft", "hard"}) {
+        for (ZuStat record : {owner}) {
+            SCOPED_TRACE(testing::Message() << name << ", owner " << record.getUserID());
+            edited->modifyItem(context, edited->findItem(wide(name).c_str(), ZuItemFlag::any), &record, nullptr,
+                               nullptr, nullptr);
+            save(edited, context);
+            ZuPtr<ZuDelayArchive> const again = open(context);
+            ZuArchiveItem* const item = again->findItem(wide(name).c_str(), ZuItemFlag::any);
+            ZuStat found;
+            item->getStat(found, 0, nullptr);
+            EXPECT_TRUE(found.getLinkName() == L"file");
+            EXPECT_EQ(found.getUserID(), record.getUserID());
+            EXPECT_TRUE(item->getFlags() & ZuItemFlag::link);
+            EXPECT_EQ(readAll(newContext()), (Files{{"file", "text"}, {"soft", "text"}, {"hard", "text"}}));
+        }
+    }
+}
+
 TEST_F(EditableArchive, RefusesImpossibleMoves)
 {
     makeArchive({{"a/b/c", "1"}, {"d", "2"}, {"e", "3"}});

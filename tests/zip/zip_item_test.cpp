@@ -321,6 +321,60 @@ TEST(ZipArchiveItem, DatesThatNobodyKnewStayUnknown)
     }
 }
 
+// An item may have its dates in two fields, and the one that is written for a change mustn't hide what the other tells.
+TEST(ZipArchiveItem, KnowsWhatItKnewAfterAChange)
+{
+    constexpr unsigned short access = ZuStatField::accessDate, modify = ZuStatField::modifyDate,
+                             create = ZuStatField::createDate, user = ZuStatField::userId, group = ZuStatField::groupId;
+    constexpr std::pair<unsigned short, ZU_DATE_TYPE> dates[] = {
+        {access, ZU_DATE_ACCESS}, {modify, ZU_DATE_MODIFY}, {create, ZU_DATE_CREATE}};
+    auto const record = [&](unsigned short fields, int year) {
+        ZuStat stat(nullptr, 0);
+        for (auto const& [field, type] : dates)
+            if (fields & field)
+                stat.setDate(ZuDate(year + type, 2, 3, 4, 5, 6), type);
+        if (fields & user)
+            stat.setUserID(year == 2001 ? 100'000 : year);
+        if (fields & group)
+            stat.setGroupID(year);
+        return stat;
+    };
+    constexpr struct {
+        char const* what;
+        unsigned short first, second;
+    } before[] = {{"Unix field", access | modify | user | group, 0},
+                  {"NTFS field", access | modify | create, 0},
+                  {"both", access | modify | user | group, create},
+                  {"NTFS field with one date", modify, 0}};
+    for (auto const& [what, first, second] : before) {
+        for (unsigned short const changed : {access, modify, create, user, group}) {
+            SCOPED_TRACE(testing::Message() << what << ", changed " << changed);
+            ZuPtr<ZipArchiveItem> const item = ZipArchiveItem::create();
+            item->setStat(record(first, 2001), 0);
+            // What the header tells may be hours off.
+            item->setDate(ZuDate(2001, 1, 1, 1, 1, 2), ZU_DATE_MODIFY);
+            if (second)
+                item->setStat(record(second, 2001), 0);
+            item->setStat(record(changed, 2011), 0);
+            ZuStat found;
+            item->getStat(found, 0, nullptr);
+            for (auto const& [field, type] : dates) {
+                ZuDate date, expected;
+                EXPECT_TRUE(found.getDate(date, type) == item->getDate(type)) << type;
+                if (!((first | second | changed) & field))
+                    continue;
+                record(field, field == changed ? 2011 : 2001).getDate(expected, type);
+                EXPECT_TRUE(date == expected) << type;
+            }
+            if (!(first & user))
+                continue;
+            EXPECT_EQ(found.getGroupID(), changed == group ? 2011U : 2001U);
+            // A number without room in the field mustn't turn into that of root.
+            EXPECT_EQ(found.knows(user), changed == user);
+        }
+    }
+}
+
 // Data of unknown length end at their descriptor, not at bytes that look like one.
 TEST(ZipDataSubStream, FindsTheEndOfAnyData)
 {

@@ -151,9 +151,7 @@ void ZipArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder*
         stat.setModifyDate(modifyDate_);
         return;
     }
-    constexpr unsigned int dates = ZuStatField::accessDate | ZuStatField::modifyDate | ZuStatField::createDate;
-    // Only the Unix field tells the owner, and where a link leads.
-    getExtraUnix(getExtraNTFS(wanted, stat) ? wanted & ~dates : wanted, stat);
+    readExtraStat(wanted, stat);
     if ((wanted & ZuStatField::modifyDate) && !stat.knows(ZuStatField::modifyDate))
         stat.setModifyDate(modifyDate_);
     if (!(mode & ZuStatMode::localTime) || !stat.knows(ZuStatField::modifyDate))
@@ -188,20 +186,10 @@ void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
         setDate(stat.getModifyDate(), ZU_DATE_MODIFY);
     if (modifyDate_ == ZuDate())
         setDate(ZuDate::currentTime(), ZU_DATE_MODIFY);
-    constexpr unsigned short unixFields =
-        ZuStatField::groupId | ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
-    bool const isLink = stat.knows(ZuStatField::linkName) && !stat.getLinkName().empty();
-    // The Unix field also says where a link leads. An item may have its dates in both fields, and other programs
-    // believe either.
-    if (isLink || (!(mode & ZuStatMode::dosOnly) && stat.knows(unixFields))) {
-        setExtraUnix(stat);
-        if (!findExtraField(ZipExtraField::ntfs).empty())
-            setExtraNTFS(stat);
-    } else if (!(mode & ZuStatMode::dosOnly)) {
-        setExtraNTFS(stat);
-        changeUnixDates(stat);
-    }
-    if (isLink) {
+    bool const namesTarget = stat.knows(ZuStatField::linkName) && !stat.getLinkName().empty();
+    if (namesTarget || !(mode & ZuStatMode::dosOnly))
+        changeExtraStat(stat);
+    if (namesTarget) {
         if (!stat.isFolder() && stat.getLinkCount() >= 2)
             setAttributes(stat.getAttributes() | hardLinkMark);
         else if (!stat.isFolder())

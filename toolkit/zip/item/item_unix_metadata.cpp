@@ -186,10 +186,10 @@ void ZipArchiveItem::setExtraNTFS(ZuStat const& stat)
 bool ZipArchiveItem::getExtraUnix(unsigned int wanted, ZuStat& stat)
 {
     resolvePending();
-    unsigned int const attributes = getAttributes();
     Bytes const field = findExtraField(ZipExtraField::unixData);
     if (field.size() < unixSize)
         return false;
+    unsigned int const attributes = getAttributes();
     if (wanted & ZuStatField::accessDate)
         stat.setAccessDate(secondsAt(field, 0));
     if (wanted & ZuStatField::modifyDate)
@@ -220,30 +220,50 @@ void ZipArchiveItem::setExtraUnix(ZuStat const& stat)
                                       ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
     if (!stat.knows(fields))
         return;
-    auto const seconds = [&](unsigned short known, ZuDate date) {
-        return shortSeconds(stat.knows(known) && date != ZuDate() ? date : modifyDate_);
-    };
+    ZuDate modified, accessed;
+    if (stat.getDate(modified, ZU_DATE_MODIFY) == ZuDate())
+        modified = modifyDate_;
+    if (stat.getDate(accessed, ZU_DATE_ACCESS) == ZuDate())
+        accessed = modified;
+    // An owner without room in the field mustn't become root when something else changes.
+    unsigned int const unknown = findExtraField(ZipExtraField::unixData).empty() ? 0 : noOwner;
     std::vector<unsigned char> const variable = variablePart(stat);
     std::vector<unsigned char> field(unixSize + variable.size());
-    unsigned char* to = storeLittleEndian(field.data(), seconds(ZuStatField::accessDate, stat.getAccessDate()));
-    to = storeLittleEndian(to, seconds(ZuStatField::modifyDate, stat.getModifyDate()));
-    to = storeLittleEndian(to, shortId(stat.getUserID()));
-    to = storeLittleEndian(to, shortId(stat.getGroupID()));
+    unsigned char* to = storeLittleEndian(field.data(), shortSeconds(accessed));
+    to = storeLittleEndian(to, shortSeconds(modified));
+    to = storeLittleEndian(to, shortId(stat.knows(ZuStatField::userId) ? stat.getUserID() : unknown));
+    to = storeLittleEndian(to, shortId(stat.knows(ZuStatField::groupId) ? stat.getGroupID() : unknown));
     std::ranges::copy(variable, to);
     addExtraField(ZipExtraField::unixData, field.data(), field.size());
 }
 
-void ZipArchiveItem::changeUnixDates(ZuStat const& stat)
+void ZipArchiveItem::readExtraStat(unsigned int wanted, ZuStat& stat)
 {
-    Bytes const old = findExtraField(ZipExtraField::unixData);
-    if (old.size() < unixSize || !stat.knows(ZuStatField::accessDate | ZuStatField::modifyDate))
+    // The NTFS field tells dates more exactly. Only the other one tells the owner, and where a link leads.
+    getExtraNTFS(wanted, stat);
+    getExtraUnix(wanted & ~stat.getUsageMask(), stat);
+}
+
+void ZipArchiveItem::changeExtraStat(ZuStat const& stat)
+{
+    constexpr unsigned short dates = ZuStatField::accessDate | ZuStatField::modifyDate | ZuStatField::createDate;
+    constexpr unsigned short unixFields =
+        ZuStatField::groupId | ZuStatField::userId | ZuStatField::device | ZuStatField::linkName;
+    if (!stat.knows(dates | unixFields))
         return;
-    std::vector<unsigned char> field(old.begin(), old.end());
-    if (stat.knows(ZuStatField::accessDate))
-        storeLittleEndian(field.data(), shortSeconds(stat.getAccessDate()));
-    if (stat.knows(ZuStatField::modifyDate))
-        storeLittleEndian(field.data() + 4, shortSeconds(modifyDate_));
-    addExtraField(ZipExtraField::unixData, field.data(), field.size());
+    ZuStat whole(nullptr, 0);
+    readExtraStat(dates | unixFields, whole);
+    // The attributes, which may be new, tell whether a target or a device's numbers still belong to the item.
+    if (isLink() == ZU_LINK_NONE)
+        whole.setUsageMask(0, ZuStatField::linkName);
+    whole.setAttributes(attributes_);
+    whole.copy(stat);
+    // An item may have its dates in both fields, and other programs believe either.
+    bool const isOwned = stat.knows(unixFields);
+    if (isOwned || !findExtraField(ZipExtraField::unixData).empty())
+        setExtraUnix(whole);
+    if (!isOwned || !findExtraField(ZipExtraField::ntfs).empty())
+        setExtraNTFS(whole);
 }
 
 bool ZipArchiveItem::hasInfoZIPFields() const

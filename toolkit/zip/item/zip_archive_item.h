@@ -172,8 +172,10 @@ public:
     void setExtraNTFS(ZuStat const& stat);
     bool getExtraUnix(unsigned int wanted, ZuStat& stat);
     void setExtraUnix(ZuStat const& stat);
-    // Where the field is there already; the rest of it stays.
-    void changeUnixDates(ZuStat const& stat);
+    // What both fields tell.
+    void readExtraStat(unsigned int wanted, ZuStat& stat);
+    // What the record doesn't know stays.
+    void changeExtraStat(ZuStat const& stat);
     // Puts what Info-ZIP tells in the local header into the fields above; at once, or when it is first asked for.
     void resolveInfoZIPUnix(ZuStream* archiveStream);
     void resolveInfoZIPUnixLater(LocalHeaderSource* source) { unresolved_ = source; }
