@@ -1700,6 +1700,7 @@ TEST_F(EditableArchive, KnowsOwnersAndLinksAfterTheirDateChanged)
     EXPECT_TRUE(found.getModifyDate() == date.getModifyDate());
 }
 
+// A record from the disk doesn't tell where a link leads, and a hard link without its target would be an empty file.
 TEST_F(EditableArchive, KeepsTheTargetOfALinkWhoseOwnerChanged)
 {
     writeFile(folder / "file", "text");
@@ -1715,7 +1716,9 @@ TEST_F(EditableArchive, KeepsTheTargetOfALinkWhoseOwnerChanged)
     ZuStat owner(nullptr, 0);
     owner.setUserID(1234);
     for (char const* const name : {"soft", "hard"}) {
-        for (ZuStat record : {owner}) {
+        struct stat system = {};
+        ASSERT_EQ(::lstat((folder / name).c_str(), &system), 0);
+        for (ZuStat record : {owner, ZuStat(system)}) {
             SCOPED_TRACE(testing::Message() << name << ", owner " << record.getUserID());
             edited->modifyItem(context, edited->findItem(wide(name).c_str(), ZuItemFlag::any), &record, nullptr,
                                nullptr, nullptr);

@@ -169,14 +169,17 @@ void ZipArchiveItem::getStat(ZuStat& stat, unsigned short mode, ZuArchiveFolder*
 void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
 {
     constexpr unsigned int dosAttributes = 0x3F;
+    constexpr unsigned short linkFields = ZuStatField::linkCount | ZuStatField::linkName;
 
     if (stat.knows(ZuStatField::name))
         name_ = stat.getName();
     if (stat.knows(ZuStatField::attributes)) {
+        // A record from the disk doesn't tell that another entry has the data.
+        bool const staysLink = isLink() == ZU_LINK_HARD && !stat.knows(linkFields);
+        unsigned int const attributes = stat.getAttributes() | (staysLink ? hardLinkMark : 0);
         // A folder may tell what it is by its Unix mode alone.
         unsigned int const dosFolder = stat.isFolder() ? ZuAttribute::folder : 0;
-        setAttributes((mode & ZuStatMode::dosOnly) ? (stat.getAttributes() & dosAttributes) | dosFolder
-                                                   : stat.getAttributes());
+        setAttributes((mode & ZuStatMode::dosOnly) ? (attributes & dosAttributes) | dosFolder : attributes);
     }
     if (stat.knows(ZuStatField::size))
         size_ = stat.getSize();
