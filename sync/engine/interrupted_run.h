@@ -7,9 +7,7 @@ namespace Daxel {
 
 struct PairParts;
 
-// Deletions and renames.
-void replaySteps(PairParts& pair);
-// After the steps, since a copy can have been renamed.
-void recordNotedCopies(PairParts& pair);
+// Brings the lists to where the run has come. Only for a step in whose middle the end came, the disk is asked.
+void replayNotes(PairParts& pair);
 
 } // namespace Daxel

@@ -257,8 +257,7 @@ bool loadStateFromDisk(PairParts& pair)
             readStateLine(line, tree->folder, tree->states);
     }
     readSeen(pair);
-    replaySteps(pair);
-    recordNotedCopies(pair);
+    replayNotes(pair);
     bool const isWhole = makeGoodUnnotedSteps(pair);
     forgetWhatOneListKnows(pair);
     return isWhole;
@@ -270,11 +269,12 @@ void stateMissingIndex(PairParts& pair)
         tree->states.clear();
         tree->missed = {};
     }
+    // A first run may have been ended before it could write any lists.
+    if (isStateMissing(pair))
+        replayNotes(pair);
     pair.lookForInnerDisks();
     compareFolders(pair);
-    recordNotedCopies(pair);
-    if (!pair.source.states.empty())
-        writeStateListsIfPossible(pair);
+    pair.dirty = pair.dirty || !pair.source.states.empty();
 }
 
 void writeStateLists(PairParts& pair)
