@@ -281,10 +281,12 @@ void keepInStep(Pair const& folders)
         if (isInterrupted)
             break;
         // It never answers 1 again, so a new pair has to look whether things are better.
-        std::cout << "One of the folders can't be read, or another, empty one is in its place: is a disk missing?\n"
-                     "Nothing is copied or deleted meanwhile; I look again every minute. If the folder is meant to be\n"
-                     "empty, stop me, forget what was there, and start me again:\nrm "
-                  << folders.state << "/Daxel_sync_state_*" << std::endl; // the keys beside them may still be needed
+        std::cout
+            << "One of the folders or the state can't be read, or another, empty folder is in the place of one: is a "
+               "disk missing?\n"
+               "Nothing is copied or deleted meanwhile; I look again every minute. If the folder is meant to be\n"
+               "empty, stop me, forget what was there, and start me again:\nrm "
+            << folders.state << "/Daxel_sync_state_*" << std::endl; // the keys beside them may still be needed
         waitSeconds(60);
     }
 }
