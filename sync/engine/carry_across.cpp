@@ -108,8 +108,6 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
                 journal().noteCopy(destination, origin.checkSum());
             if (!copyHandler->copyFile(source, destination)) {
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
-                if (liesIn(to.folder, destination))
-                    journal().noteOutcome(false);
                 return std::nullopt;
             }
             bool const isEncrypted = !from.isEncrypted;
@@ -161,16 +159,8 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
     StateEntry& plain = from.isEncrypted ? copy : original;
     if (!isFolder && !copy.hash.empty() && !plain.hash.empty() && !plain.checkSum)
         plain.checkSum = from.isEncrypted ? origin.checkSum() : copyHandler->checkSumOf(target);
-    if (copy.hash.empty())
-        distrustCopy(from, source, to, target, origin);
-    journal().noteStates(
-        {&*from.states.find(stateKey(source, isFolder)), &*to.states.find(stateKey(target, isFolder))});
-}
-
-void PairParts::distrustCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target,
-                             CopyOrigin const& origin)
-{
-    StateEntry& copy = to.states.at(target);
+    if (!copy.hash.empty())
+        return;
     // Both have changed since. A plain file can have got its old text back, and the container holds the one between.
     // And nobody knows which container's text the user has saved over.
     if (origin.isSavedSince()) {

@@ -43,7 +43,6 @@ bool PairParts::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
                    nativeFromWide(container).c_str());
     source.states[plain] = plainOrigin.stateEntry();
     dest.states[container] = containerOrigin.stateEntry();
-    journal().noteStates({&*source.states.find(plain), &*dest.states.find(container)});
     return false;
 }
 

@@ -8,7 +8,9 @@
 
 #include <Brimcore/foundation/text_conversion.h>
 
-#include <variant>
+#include <algorithm>
+#include <map>
+#include <span>
 
 namespace Daxel {
 
@@ -43,26 +45,44 @@ StepJournal::Notes readNotes(PairParts& pair)
     if (StepJournal::isMarked(pair.gapMark()))
         return {};
     StepJournal::Notes notes = StepJournal::read(files.steps(), checkSumOfLists(files.list(false), files.list(true)));
-    auto* const last = notes.finished.empty() ? nullptr : std::get_if<StepJournal::Step>(&notes.finished.back());
-    if (!last || last->isCertain)
+    if (notes.steps.empty() || notes.steps.back().isCertain)
         return notes;
     // After the steps of this run, the disk couldn't tell any more.
-    bool const isDone = wasTaken(*last, pair.treeOf(last->from));
-    if (isDone && !last->to.empty() && !ItemVersion::at(last->to))
+    StepJournal::Step& last = notes.steps.back();
+    bool const isDone = wasTaken(last, pair.treeOf(last.from));
+    if (isDone && !last.to.empty() && !ItemVersion::at(last.to))
         return notes;
     pair.journal().noteOutcome(isDone);
-    last->isCertain = true;
+    last.isCertain = true;
     if (!isDone)
-        notes.finished.pop_back();
+        notes.steps.pop_back();
     return notes;
 }
 
-void recordOpenCopy(PairParts& pair, std::wstring const& copy, std::optional<std::uint32_t> const& checkSum)
+bool isMovedBy(StepJournal::Step const& step, std::wstring const& path)
 {
-    Tree& to = pair.treeOf(copy);
-    Tree& from = pair.otherThan(to);
-    if (!liesIn(to.folder, copy)) // the pair has had another folder
-        return;
+    return liesIn(step.from, path) || (!step.to.empty() && liesIn(step.to, path));
+}
+
+// A copy that no list knew yet can have been renamed later on, and its name may have been used anew since.
+std::wstring followRenames(Tree const& to, Tree const& from, std::wstring copy,
+                           std::span<StepJournal::Step const> laterSteps)
+{
+    for (StepJournal::Step const& step : laterSteps) {
+        std::wstring original = from.counterpartOf(to, copy, false);
+        if (step.to.empty() || (!step.isCertain && ItemVersion::at(step.from)))
+            continue;
+        if (liesIn(step.from, copy))
+            copy.replace(0, step.from.size(), step.to);
+        else if (liesIn(step.from, original))
+            copy = to.counterpartOf(from, original.replace(0, step.from.size(), step.to), false);
+    }
+    return copy;
+}
+
+void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& copy,
+                     std::optional<std::uint32_t> const& checkSum)
+{
     ItemVersion const now = ItemVersion::at(copy);
     CopyOrigin const original(from, from.counterpartOf(to, copy, false), *pair.copyHandler);
     ItemVersion const& there = original.version();
@@ -86,65 +106,71 @@ void recordOpenCopy(PairParts& pair, std::wstring const& copy, std::optional<std
     }
 }
 
-void replayState(PairParts& pair, StepJournal::State const& state)
+void recordRename(Tree& tree, Tree& other, StepJournal::Step const& step, bool isFolder)
 {
-    for (Tree* const tree : pair.trees()) {
-        StateList entry;
-        readStateLine(state.entry, tree->folder, entry);
-        readSeenLine(state.seen, entry);
-        for (auto& [key, known] : entry) {
-            known.hasOnlyTime = false;
-            tree->states[key] = known;
-            pair.dirty = true;
-        }
-    }
-}
-
-void replayStep(PairParts& pair, StepJournal::Step const& step)
-{
-    std::wstring const &from = step.from, &to = step.to;
-    Tree& tree = pair.treeOf(from);
-    Tree& other = pair.otherThan(tree);
-    if (!liesIn(tree.folder, from)) // the pair has had another folder
-        return;
-    auto const counterpart = [&](std::wstring const& path, bool isFolder) {
-        return other.counterpartOf(tree, path, isFolder);
-    };
-    // One list may know of the step already: the run can have ended between the writing of the two.
-    auto const isRecorded = [&](bool isFolder) {
-        return tree.records(from, isFolder) || other.records(counterpart(from, isFolder), isFolder);
-    };
-    // A file may have made room for a folder that is recorded under its name.
-    bool const isFile = from.ends_with(containerExtension) || ItemVersion::at(to).kind == ItemKind::file;
-    bool const isFolder = !isFile && isRecorded(true);
-    if (!isFolder && !isRecorded(false))
-        return;
-    if (!step.isCertain && !wasTaken(step, tree))
-        return;
-    // Recorded under a new name that isn't there, an item would count as deleted, and its text would go from the other
-    // tree, too.
-    if (liesIn(tree.folder, to) && (step.isCertain || ItemVersion::at(to))) {
-        tree.updateStateListByParent(from, to, isFolder);
-        other.updateStateListByParent(counterpart(from, isFolder), counterpart(to, isFolder), isFolder);
-    } else { // deleted, or a full disk has cut the new name
-        tree.delState(from, isFolder);
-        other.delState(counterpart(from, isFolder), isFolder);
-    }
-    pair.dirty = true;
+    std::wstring const otherTo = other.counterpartOf(tree, step.to, isFolder);
+    tree.updateStateListByParent(step.from, step.to, isFolder);
+    other.updateStateListByParent(other.counterpartOf(tree, step.from, isFolder), otherTo, isFolder);
 }
 
 } // namespace
 
-void replayNotes(PairParts& pair)
+void replaySteps(PairParts& pair)
 {
-    StepJournal::Notes const notes = readNotes(pair);
-    for (auto const& note : notes.finished)
-        if (auto const* const step = std::get_if<StepJournal::Step>(&note))
-            replayStep(pair, *step);
-        else
-            replayState(pair, std::get<StepJournal::State>(note));
-    for (auto const& [copy, checkSum] : notes.openCopies)
-        recordOpenCopy(pair, copy, checkSum);
+    for (StepJournal::Step const& step : readNotes(pair).steps) {
+        std::wstring const &from = step.from, &to = step.to;
+        Tree& tree = pair.treeOf(from);
+        Tree& other = pair.otherThan(tree);
+        if (!liesIn(tree.folder, from)) // the pair has had another folder
+            continue;
+        auto const counterpart = [&](std::wstring const& path, bool isFolder) {
+            return other.counterpartOf(tree, path, isFolder);
+        };
+        // One list may know of the step already: the run can have ended between the writing of the two.
+        auto const isRecorded = [&](bool isFolder) {
+            return tree.records(from, isFolder) || other.records(counterpart(from, isFolder), isFolder);
+        };
+        // A file may have made room for a folder that is recorded under its name.
+        bool const isFile = from.ends_with(containerExtension) || ItemVersion::at(to).kind == ItemKind::file;
+        bool const isFolder = !isFile && isRecorded(true);
+        if (!isFolder && !isRecorded(false))
+            continue;
+        if (!step.isCertain && !wasTaken(step, tree))
+            continue;
+        // Recorded under a new name that isn't there, an item would count as deleted, and its text would go from the
+        // other tree, too.
+        if (liesIn(tree.folder, to) && (step.isCertain || ItemVersion::at(to))) {
+            recordRename(tree, other, step, isFolder);
+        } else { // deleted, or a full disk has cut the new name
+            tree.delState(from, isFolder);
+            other.delState(counterpart(from, isFolder), isFolder);
+        }
+        pair.dirty = true;
+    }
+}
+
+void recordNotedCopies(PairParts& pair)
+{
+    auto const [steps, notes] = readNotes(pair);
+    std::map<std::wstring, std::optional<std::uint32_t>> copies; // by their names of today; the last note counts
+    for (auto const& [path, checkSum, stepsBefore] : notes) {
+        Tree const& to = pair.treeOf(path);
+        // A full disk can have left out what came of a step, and there are fewer of them now.
+        auto const laterSteps = std::span(steps).subspan(std::min(stepsBefore, steps.size()));
+        if (liesIn(to.folder, path)) // else the pair has had another folder
+            copies[followRenames(to, pair.otherThan(to), path, laterSteps)] = checkSum;
+    }
+    for (auto const& entry : copies) {
+        std::wstring const& copy = entry.first;
+        Tree& to = pair.treeOf(copy);
+        Tree& from = pair.otherThan(to);
+        std::wstring const original = from.counterpartOf(to, copy, false);
+        // What has been moved to and fro may be alone because the other one is on its way.
+        bool const mayBeOnItsWay = std::ranges::any_of(
+            steps, [&](auto const& step) { return isMovedBy(step, copy) || isMovedBy(step, original); });
+        if (!mayBeOnItsWay || ItemVersion::at(original))
+            recordNotedCopy(pair, from, to, copy, entry.second);
+    }
 }
 
 } // namespace Daxel

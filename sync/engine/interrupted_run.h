@@ -7,7 +7,9 @@ namespace Daxel {
 
 struct PairParts;
 
-// Brings the lists to where the run has come. Only for a step in whose middle the end came, the disk is asked.
-void replayNotes(PairParts& pair);
+// Deletions and renames.
+void replaySteps(PairParts& pair);
+// After the steps, since a copy can have been renamed.
+void recordNotedCopies(PairParts& pair);
 
 } // namespace Daxel

@@ -70,8 +70,6 @@ struct PairParts {
     void carryParents(Tree& from, std::wstring const& path, Tree& to);
     void recordCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target,
                     CopyOrigin const& origin);
-    void distrustCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target,
-                      CopyOrigin const& origin);
     bool mayReplace(std::wstring const& path, ItemVersion const& now) const;
     Deletion doDelete(std::wstring const& path, bool isFolder);
 

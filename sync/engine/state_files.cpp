@@ -257,7 +257,8 @@ bool loadStateFromDisk(PairParts& pair)
             readStateLine(line, tree->folder, tree->states);
     }
     readSeen(pair);
-    replayNotes(pair);
+    replaySteps(pair);
+    recordNotedCopies(pair);
     bool const isWhole = makeGoodUnnotedSteps(pair);
     forgetWhatOneListKnows(pair);
     return isWhole;
@@ -269,12 +270,11 @@ void stateMissingIndex(PairParts& pair)
         tree->states.clear();
         tree->missed = {};
     }
-    // A first run may have been ended before it could write any lists.
-    if (isStateMissing(pair))
-        replayNotes(pair);
     pair.lookForInnerDisks();
     compareFolders(pair);
-    pair.dirty = pair.dirty || !pair.source.states.empty();
+    recordNotedCopies(pair);
+    if (!pair.source.states.empty())
+        writeStateListsIfPossible(pair);
 }
 
 void writeStateLists(PairParts& pair)

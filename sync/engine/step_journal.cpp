@@ -13,7 +13,7 @@ namespace Daxel {
 
 namespace {
 
-constexpr std::string_view copyMark = "copy ", stateMark = "state ", seenMark = "seen ", listsMark = "lists ";
+constexpr std::string_view copyMark = "copy ", listsMark = "lists ";
 
 } // namespace
 
@@ -49,18 +49,6 @@ void StepJournal::noteCopy(std::wstring const& copy, std::optional<std::uint32_t
     note(std::string(copyMark) + text + inOneLine(copy) + '\n');
 }
 
-void StepJournal::noteStates(std::initializer_list<StateList::const_pointer> states) const
-{
-    std::string lines;
-    for (auto const* const state : states) {
-        auto const& [key, entry] = *state;
-        lines += std::string(stateMark) + stateLine(key, entry);
-        if (std::string const seen = seenLine(key, entry); !seen.empty())
-            lines += std::string(seenMark) + seen;
-    }
-    note(lines);
-}
-
 void StepJournal::noteLists(std::uint64_t checkSum) const
 {
     note(std::string(listsMark) + std::to_string(checkSum) + '\n');
@@ -76,36 +64,25 @@ StepJournal::Notes StepJournal::read(boost::filesystem::path const& file, std::u
 {
     std::string const listsLine = std::string(listsMark) + std::to_string(lists);
     Notes notes;
-    auto& [finished, openCopies] = notes;
-    std::wstring lastCopy; // while nothing has been noted after it
+    auto& [steps, copies] = notes;
     std::ifstream lines = readerOf(file);
     for (std::string line; std::getline(lines, line);) {
         std::size_t const tab = std::min(line.find('\t'), line.size());
-        std::wstring const copy = std::exchange(lastCopy, {});
         if (line.starts_with(copyMark)) {
             std::uint32_t checkSum = 0;
             char const* const end = line.data() + line.size();
             auto const [path, error] = std::from_chars(line.data() + copyMark.size(), end, checkSum);
-            lastCopy = pathFromLine({path, end});
-            openCopies[lastCopy] = error == std::errc() ? std::optional(checkSum) : std::nullopt;
-        } else if (line.starts_with(stateMark)) {
-            finished.push_back(State{line.substr(stateMark.size()), {}});
-            openCopies.erase(pathFromLine(line.substr(0, tab).erase(0, stateMark.size())));
-        } else if (line.starts_with(seenMark)) {
-            if (State* const state = finished.empty() ? nullptr : std::get_if<State>(&finished.back()))
-                state->seen = line.substr(seenMark.size());
+            copies.push_back({pathFromLine({path, end}), error == std::errc() ? std::optional(checkSum) : std::nullopt,
+                              steps.size()});
         } else if (line.starts_with(listsMark)) {
             if (line == listsLine)
                 notes = {};
         } else if (line.starts_with('/')) {
-            finished.push_back(
-                Step{pathFromLine(line.substr(0, tab)), pathFromLine(line.substr(tab).erase(0, 1)), false});
-        } else if (!copy.empty()) {
-            openCopies.erase(copy);
-        } else if (Step* const step = finished.empty() ? nullptr : std::get_if<Step>(&finished.back())) {
-            step->isCertain = line == "done";
-            if (!step->isCertain)
-                finished.pop_back();
+            steps.push_back({pathFromLine(line.substr(0, tab)), pathFromLine(line.substr(tab).erase(0, 1)), false});
+        } else if (!steps.empty() && line == "done") {
+            steps.back().isCertain = true;
+        } else if (!steps.empty()) {
+            steps.pop_back();
         }
     }
     return notes;

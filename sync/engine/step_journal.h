@@ -1,6 +1,6 @@
-// What the engine has deleted, renamed and copied since it last wrote the state lists. Lists and journal together say
-// what both sides have agreed on after the last step that was finished. Without that, a run that was ended in between
-// would take its own deletions for somebody else's, and a file that the user has made anew since would go with them.
+// What the engine has deleted, renamed and copied since it last wrote the state lists. Without that, a run that was
+// ended in between would take its own deletions for somebody else's, and a file that the user has made anew since would
+// go with them.
 
 #pragma once
 
@@ -8,12 +8,10 @@
 
 #include <boost/filesystem/path.hpp>
 
+#include <cstddef>
 #include <cstdint>
-#include <initializer_list>
-#include <map>
 #include <optional>
 #include <string>
-#include <variant>
 #include <vector>
 
 namespace Daxel {
@@ -30,10 +28,8 @@ public:
     void noteDeletion(std::wstring const& path) const;
     void noteRename(std::wstring const& from, std::wstring const& to) const;
     void noteOutcome(bool isDone) const;
-    // Before the copy. A failure is noted as its outcome, and else what the lists know from then on. When the end comes
-    // in between, the disk tells, best when the text's check sum is known.
+    // Before the copy. What came of it can be seen, best when the text's check sum is known.
     void noteCopy(std::wstring const& copy, std::optional<std::uint32_t> const& checkSum) const;
-    void noteStates(std::initializer_list<StateList::const_pointer> states) const;
     // Before these lists are put in place. If the run is ended before it can delete the journal, they know all of it.
     void noteLists(std::uint64_t checkSum) const;
 
@@ -42,15 +38,15 @@ public:
         bool isCertain;        // else the end came in the middle, and only the disk can tell
     };
 
-    // Lines as the state files have them.
-    struct State {
-        std::string entry, seen;
+    struct Copy {
+        std::wstring path;
+        std::optional<std::uint32_t> checkSum;
+        std::size_t stepsBefore;
     };
 
     struct Notes {
-        std::vector<std::variant<Step, State>> finished; // but for the last step, perhaps
-        // The last one, those that the disk has refused, and conflicts that aren't settled yet.
-        std::map<std::wstring, std::optional<std::uint32_t>> openCopies;
+        std::vector<Step> steps; // without those that failed
+        std::vector<Copy> copies;
     };
 
     static bool isMarked(boost::filesystem::path const& gapMark);

@@ -110,9 +110,6 @@ try {
         isRead = true;
     }
     pair.knowledge = isRead ? Knowledge::current : Knowledge::none;
-    // Before anything new begins: the notes of an ended run are understood only once.
-    if (isRead && pair.dirty)
-        writeStateListsIfPossible(pair);
 } catch (...) {
     // Half a state would make the other half look deleted, or new.
     pair.ok = false;

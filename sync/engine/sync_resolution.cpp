@@ -341,8 +341,6 @@ private:
         recordKeptVersion(tree2_, path2, origin2, copy2);
         recordSecondVersion(tree1_, copy2, origin2, tree2_);
         recordSecondVersion(tree2_, copy1, origin1, tree1_);
-        pair_.journal().noteStates({&*tree1_.states.find(path1), &*tree1_.states.find(copy2),
-                                    &*tree2_.states.find(path2), &*tree2_.states.find(copy1)});
     }
 
     // The container of a plain file's own name holds the other version. Only that of the copy tells its check sum.

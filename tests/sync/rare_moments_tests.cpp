@@ -632,7 +632,7 @@ TEST_F(RareMoments, ACopyThatNobodyHasWrittenDownIsRenamedAndSavedOver)
     start();
     cycle();
     cycle();
-    expectTexts({"text", "new", "from the user"});
+    expectTexts({"text", "new", "from another device", "from the user"});
 }
 
 // The engine knows what it has copied, whatever the container holds by now.
