@@ -4,7 +4,8 @@
 //   nobody needs to read it again; else the text decides, whatever the file's date. So a date that was changed by a
 //   cloud client, a backup or a disk means nothing, and a new text under the old date is a save.
 // - A file that isn't as the state lists or the scans know it has been saved since. It is never replaced or deleted
-//   before the next scan has seen it.
+//   before the next scan has seen it. That is checked right before the act, so no earlier step has to rescue a save: it
+//   only says how old a change is.
 // - Of two changes of one item the later one wins. A save is as late as the file's time, or as its container says; a
 //   deletion as the first scan that missed the item. What has vanished while the engine didn't run can have been
 //   deleted at any time, so there any save wins. A deletion that meets a save which no scan has seen is forgotten.

@@ -1108,5 +1108,39 @@ TEST_F(RareMoments, AFolderThatAFileWouldMakeRoomForHasGone)
     expectAgreement({{"b", "text"}});
 }
 
+// The disks hadn't saved the copies yet. Whoever took the notes at their word would see deletions, and saves of old
+// texts.
+TEST_F(RareMoments, APowerCutTakesCopiesBack)
+{
+    savePlain("a", "first");
+    savePlain("b", "first");
+    cycle();
+    cycle();
+    std::string const before = readFile(outside / "a.daxel");
+    std::time_t const then = now;
+    now += 100;
+    savePlain("a", "from the user");
+    saveContainer("b", "from another device");
+    savePlain("c", "new here");
+    saveContainer("d", "new there");
+    saveContainer("e", "the last one");
+    handler->afterCopy = [this] {
+        if (plain("e"))
+            throw Killed();
+    };
+    EXPECT_THROW(cycle(), Killed);
+    writeFile(outside / "a.daxel", before);
+    setTime(outside / "a.daxel", then);
+    savePlain("b", "first");
+    setTime(inside / "b", then);
+    ASSERT_TRUE(fs::remove(outside / "c.daxel"));
+    ASSERT_TRUE(fs::remove(inside / "d"));
+    start();
+    cycle();
+    cycle();
+    // The old text may stay beside the new one.
+    expectTexts({"first", "from the user", "from another device", "new here", "new there", "the last one"});
+}
+
 } // namespace
 } // namespace Daxel
