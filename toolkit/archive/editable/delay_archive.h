@@ -7,22 +7,19 @@
 #pragma once
 
 #include "archive/archive_context.h"
-#include "archive/create_archive.h"
 #include "archive/editable/delay_archive_item.h"
 #include "archive/editable/file_version.h"
 #include "archive/editable/hard_links.h"
-#include "archive/event_queue.h"
+#include "archive/options/archive_options.h"
 #include "archive/tree/archive_folder.h"
-#include "archive/writer/visited_folders.h"
 
 #include <Brimcore/archive/delay_archive.h>
 
 #include <atomic>
-#include <exception>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <string>
-#include <unordered_set>
 
 class DataLinkFile;
 class DirectoryProperties;
@@ -155,6 +152,10 @@ private:
     ZuArchiveItem* changeKind(ZuArchiveItem* item, ZuStat& stat);
     ZuArchiveItem* changeIdentity(ZuArchiveItem* item, ZuStat& stat, ZuArchiveFolder* folder);
     DelayArchiveItem* convertItem(ZuArchiveItem* item);
+    // Marked deleted, with all below it: a deleted folder is still there for what it holds.
+    static bool isGone(ZuArchiveItem* item);
+    // Whether the data of the item, or of anything below it, are in the old archive.
+    static bool isInOldArchive(ZuArchiveItem* item);
 
     // delay_archive_add_files.cpp
     struct Adding;
@@ -183,9 +184,11 @@ private:
     template <class Write>
     void reported(ArchiveContext* context, wchar_t const* name, ZuArchiveOptions& options, Write const& write);
     ZuStat getTargetArchiveStat(ZuStat const* stat, ZuArchiveOptions& options);
+    bool isSolid() { return source_ && (source_->getArchiveFlags() & ZuArchiveFlag::solid); }
     unsigned int flagsToWrite();
     ZU_ARCHIVE_TYPE typeToWrite(ZU_ARCHIVE_TYPE type, ArchiveOptions& options);
-    void saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options, ZU_ITEM_SORT sort);
+    void saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options, ZU_ITEM_SORT sort,
+                     bool replacing);
     // 317 when somebody has written to the file out of which entries are copied: there is something else in it now.
     void requireUnchangedSource();
     void passDirectoryProperties(ZuCreateArchive* writer, ArchiveOptions& options);
@@ -203,63 +206,14 @@ private:
                                       ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort);
     void finishSave(ArchiveContext* context, ZuExtractArchive* archive, ArchiveOptions& options);
 
-    // delay_archive_write_tree.cpp
-    void saveTree(ArchiveContext* context, CreateArchive* writer, ZuArchiveFolder* sourceFolder,
-                  ZuArchiveFolder* targetFolder);
-    void saveTreeSort(ArchiveContext* context, CreateArchive* writer, ZU_ITEM_SORT sort);
-    // By their paths, into whatever folders are written already.
-    void saveFiles(ArchiveContext* context, CreateArchive* writer, std::vector<ZuArchiveItem*> const& files);
-    // A hard link may lead to it from now on.
-    void rememberFile(ZuArchiveItem* item);
-    // Keeps a hard link back until all files are written. False for what can be written now.
-    bool postponeLink(ZuArchiveItem* item);
-    unsigned int saveDelayItem(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
-                               ZuArchiveFolder* folder, ZuStat* stat, ZuArchiveItem** out);
-    // Whether the link's data are an entry of the old archive.
-    bool isInSource(ZuDataLink& link);
-    bool mayHoldLastData(DelayArchiveItem& item);
-    unsigned int saveOriginal(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
-                              ZuArchiveFolder* folder, wchar_t const* name, unsigned int failure, ZuArchiveItem** out);
-    unsigned int reportSource(ArchiveContext* context, DelayArchiveItem* item, ZuDataLink* link, unsigned int result);
-    // Writes one entry between its reports. False when it was left out, which only new entries can be.
-    bool saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size,
-                   std::function<unsigned int()> const& write);
-    ZuArchiveItem* saveFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry,
-                              ZuArchiveFolder* targetFolder);
-    void saveFolderByPath(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry);
-    ZuArchiveItem* addChangedFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry, ZuStat& stat,
-                                    ZuArchiveFolder* targetFolder);
-    unsigned int saveFile(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item, ZuArchiveFolder* folder,
-                          ZuStat* stat);
-    // Marked deleted, with all below it: a deleted folder is still there for what it holds.
-    static bool isGone(ZuArchiveItem* item);
-    // Whether the data of the item, or of anything below it, are in the old archive.
-    static bool isInOldArchive(ZuArchiveItem* item);
-    bool endsTheSave(ZuArchiveItem* item, unsigned int status);
-    // Leaves the files on the disk alone from which the item, and all below it, were to be taken.
-    static void keepSources(ZuArchiveItem* item);
-
-    // delay_archive_save_solid.cpp
-    class SolidPass;
-    bool isSolid() { return source_ && (source_->getArchiveFlags() & ZuArchiveFlag::solid); }
-    void saveSolid(ArchiveContext* context, CreateArchive* writer);
-
-    // delay_archive_save_threads.cpp
-    void saveFolders(ArchiveContext* context, CreateArchive* writer);
-    void saveFolderOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* folder);
-    void saveTreeMT(ArchiveContext* context, CreateArchive* writer, unsigned int threads);
-    void saveTreeThread(ArchiveContext* context, CreateArchive* writer);
-    // A failure that doesn't end the save costs only the item.
-    template <class Save>
-    void orLeaveOut(ZuArchiveItem* item, Save const& save);
-    void saveOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item);
+    // delay_archive_tree_writer.h
+    class TreeWriter;
 
     // delay_archive_remove_sources.cpp
     void saveComplete(ArchiveContext* context, ZuArchiveOptions& options);
     void saveCompleteDeleteSource(ArchiveContext* context, ZuArchiveItem* item, DataLinkFile const& source,
                                   ZU_FILE_WIPE wipeMode);
 
-    CZuEventQueue<ZuArchiveItem*, true> saveQueue_;
     ZuPtr<ZuArchiveOptions> archiveOptions_;
     ZuPtr<ZuItemOptions> itemOptions_;
     ArchiveFolder rootFolder_;
@@ -284,18 +238,6 @@ private:
     // How far the save has come that runs now
     std::atomic<unsigned int> itemsDone_ = 0;
     unsigned int itemsTotal_ = 0;
-    // What stopped a worker first
-    std::exception_ptr workerFailure_;
-    std::mutex workerMutex_;
-    // The old archive goes: what it held must be in the new one.
-    bool replacing_ = false;
-    HardLinks::Changes changedLinks_;
-    std::vector<ZuArchiveItem*> postponedLinks_;
-    // Known only when there are hard links.
-    std::unordered_set<ZuArchiveItem*> writtenFiles_;
-    // While the source is read in one pass, no other entry can be had from it: these wait.
-    bool isSourceBusy_ = false;
-    std::vector<ZuArchiveItem*> waitingFiles_;
 
     // While there is no source that counts them
     unsigned int sharedLocks_ = 0;

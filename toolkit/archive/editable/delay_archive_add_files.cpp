@@ -4,6 +4,7 @@
 #include "archive/tree/archive_folder_item.h"
 #include "archive/writer/folder_entries.h"
 #include "archive/writer/stored_name.h"
+#include "archive/writer/visited_folders.h"
 #include "foundation/files/file_system.h"
 
 #include <Brimcore/foundation/text_conversion.h>

@@ -373,6 +373,25 @@ DelayArchiveItem* DelayArchive::convertItem(ZuArchiveItem* item)
     return converted;
 }
 
+bool DelayArchive::isGone(ZuArchiveItem* item)
+{
+    if (!(item->getFlags() & ZuItemFlag::deleted))
+        return false;
+    auto* const contents = interfaceOf<ZuArchiveFolderItem>(item) ? interfaceOf<ZuArchiveFolder>(item) : nullptr;
+    return !contents || !contents->itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, ZuItemFlag::deleted)->hasNext();
+}
+
+bool DelayArchive::isInOldArchive(ZuArchiveItem* item)
+{
+    constexpr unsigned int old = ZuItemFlag::unchanged | ZuItemFlag::modified;
+    constexpr unsigned int others = ZuItemFlag::deleted | ZuItemFlag::virtualFolder;
+    unsigned int const flags = item->getFlags();
+    if ((flags & old) && !(flags & others))
+        return true;
+    auto* const contents = interfaceOf<ZuArchiveFolderItem>(item) ? interfaceOf<ZuArchiveFolder>(item) : nullptr;
+    return contents && contents->itemIterator(ZuItemFlag::any | old, true, ZU_SORT_NONE, others)->hasNext();
+}
+
 unsigned int DelayArchive::modifyItemFlags(ZuArchiveContext* context, ZuArchiveItem* item, unsigned int set,
                                            unsigned int clear, bool recurse)
 {

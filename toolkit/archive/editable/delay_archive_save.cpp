@@ -4,7 +4,7 @@
 // from the new file, and files that were to move into the archive are removed from the disk. A copy leaves the tree as
 // it is.
 
-#include "archive/editable/delay_archive.h"
+#include "archive/editable/delay_archive_tree_writer.h"
 #include "archive/editable/replace_archive_file.h"
 #include "archive/editable/temporary_file.h"
 #include "archive/extract/current_sfx_engine.h"
@@ -264,7 +264,7 @@ void DelayArchive::passRecipients(ZuCreateArchive* writer)
 }
 
 void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer, ArchiveOptions& options,
-                               ZU_ITEM_SORT sort)
+                               ZU_ITEM_SORT sort, bool replacing)
 {
     auto* const base = interfaceOf<CreateArchive>(writer);
     if (!base)
@@ -275,22 +275,7 @@ void DelayArchive::saveArchive(ArchiveContext* context, ZuCreateArchive* writer,
     auto* const oldTree = interfaceOf<ArchiveRootFolder>(static_cast<ZuExtractArchive*>(source_));
     if (auto* const tree = interfaceOf<ArchiveRootFolder>(writer); tree && oldTree)
         tree->getHeaders() = oldTree->getHeaders();
-    changedLinks_ = hardLinks_.findChanges(source_ && base->copiesLinkedFiles(*source_, *itemOptions_));
-    postponedLinks_.clear();
-    writtenFiles_.clear();
-    waitingFiles_.clear();
-    isSourceBusy_ = false;
-    if (isSolid())
-        saveSolid(context, base);
-    else if ((base->getArchiveFlags() & ZuArchiveFlag::threaded) &&
-             formatOf(base->getArchiveType()).createThreadedWriter)
-        saveTreeMT(context, base, options.getThreadLimit());
-    else if (sort == ZU_SORT_NONE)
-        saveTree(context, base, nullptr, nullptr);
-    else
-        saveTreeSort(context, base, sort);
-    base->setInsertFlags(ZuAddItem::asIs);
-    saveFiles(context, base, postponedLinks_);
+    TreeWriter(*this, context, base, replacing).run(sort, options.getThreadLimit());
     requireUnchangedSource();
 }
 
@@ -370,7 +355,6 @@ void DelayArchive::saveInPlace(ArchiveContext* context, wchar_t const* path, ZuS
     }
     ZuStat target = getTargetArchiveStat(stat, options);
     target.setName(path);
-    replacing_ = true;
     TemporaryFile const file = TemporaryFile::inFolder(options.getTempPath());
     ZuPtr<ZuExtractArchive> const archive = writeOver(context, path, file.name(), target, options, sort, isUnchanged);
     finishSave(context, archive, options);
@@ -385,7 +369,7 @@ ZuPtr<ZuExtractArchive> DelayArchive::writeOver(ArchiveContext* context, wchar_t
     ZuPtr<ZuCreateArchiveFile> const writer =
         zuCreateArchiveFileEx(session_, context, temporary, type, &stat, &options, flagsToWrite());
     Unfinished unfinished(context, writer);
-    saveArchive(context, writer, options, sort);
+    saveArchive(context, writer, options, sort, true);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
     closeStream(archive);
     // As long as it's open, nobody else's file gets its number.
@@ -437,12 +421,11 @@ void DelayArchive::saveElsewhere(ArchiveContext* context, wchar_t const* name, w
 ZuPtr<ZuExtractArchive> DelayArchive::writeFile(ArchiveContext* context, wchar_t const* name, ZU_ARCHIVE_TYPE type,
                                                 ZuStat const& stat, ArchiveOptions& options, ZU_ITEM_SORT sort)
 {
-    replacing_ = false;
     type = typeToWrite(type, options);
     ZuPtr<ZuCreateArchiveFile> const writer =
         zuCreateArchiveFileEx(session_, context, name, type, &stat, &options, flagsToWrite());
     Unfinished unfinished(context, writer);
-    saveArchive(context, writer, options, sort);
+    saveArchive(context, writer, options, sort, false);
     ZuPtr<ZuExtractArchive> const archive = writer->saveFile(context, 0);
     // Nothing could be put into it, and some formats can't be empty.
     auto* const base = interfaceOf<CreateArchive>(+writer);
@@ -505,8 +488,7 @@ ZuPtr<ZuDelayArchive> DelayArchive::saveCopyStream(ZuArchiveContext* context, Zu
         ZuPtr<ZuCreateArchive> const writer =
             zuCreateArchiveStreamEx(session_, own, stream, typeToWrite(type, *used), used, flagsToWrite());
         Unfinished unfinished(own, writer);
-        replacing_ = false;
-        saveArchive(own, writer, *used, sort);
+        saveArchive(own, writer, *used, sort, false);
         ZuPtr<ZuExtractArchive> const archive = writer->save(own);
         unfinished.finish();
         if (archive)

@@ -1,7 +1,7 @@
 // To get at one entry of a solid archive, everything in front of it has to be decoded. So its entries go into the new
 // archive in the order in which they lie there, in one pass of the reader, whatever order was asked for.
 
-#include "archive/editable/delay_archive.h"
+#include "archive/editable/delay_archive_tree_writer.h"
 #include "archive/editable/folder_runs.h"
 #include "archive/extract/extraction_pass.h"
 #include "archive/factory/format_table.h"
@@ -13,15 +13,15 @@
 #include <algorithm>
 #include <unordered_map>
 
-class DelayArchive::SolidPass {
+class DelayArchive::TreeWriter::SolidPass {
 public:
-    SolidPass(DelayArchive& archive, ArchiveContext* context, CreateArchive* writer)
-        : archive_(archive), context_(context), writer_(writer)
+    explicit SolidPass(TreeWriter& tree)
+        : tree_(tree), archive_(tree.archive_), context_(tree.context_), writer_(tree.writer_)
     {
         // Where a link may become a copy, the writer asks for its data.
-        bool const linksWait = formatOf(writer->getArchiveType()).hardLinksOnRequest;
+        bool const linksWait = formatOf(writer_->getArchiveType()).hardLinksOnRequest;
         ZuPtr<ZuIterator> const files =
-            archive.rootFolder_.itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, ZuItemFlag::deleted);
+            archive_.rootFolder_.itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, ZuItemFlag::deleted);
         while (ZuArchiveItem* const item = files->next()) {
             ZuArchiveItem* const place = isLink(item) ? item : dataOf(item);
             if (!place && !mayComeFromHere(item))
@@ -102,14 +102,14 @@ private:
     ZuArchiveItem* dataOf(ZuArchiveItem* item) const
     {
         if (item->getFlags() & ZuItemFlag::unchanged) {
-            auto const link = archive_.changedLinks_.find(item);
-            if (link != archive_.changedLinks_.end())
+            auto const link = tree_.changedLinks_.find(item);
+            if (link != tree_.changedLinks_.end())
                 return link->second.data;
             return linkKindOf(item) == ZU_LINK_HARD ? nullptr : item;
         }
         auto* const changed = interfaceOf<DelayArchiveItem>(item);
         ZuDataLink* const link = changed ? changed->getDataLink() : nullptr;
-        return link && archive_.isInSource(*link) ? interfaceOf<ZuArchiveItem>(link) : nullptr;
+        return link && tree_.isInSource(*link) ? interfaceOf<ZuArchiveItem>(link) : nullptr;
     }
 
     static unsigned int step(ZuArchiveContext*, ZuArchiveItem* data, unsigned int phase, ZuPtr<ZuStream>& stream,
@@ -148,8 +148,8 @@ private:
             return true;
         }
         entries_.erase(entry);
-        if (!archive_.postponeLink(item))
-            archive_.saveFiles(context_, writer_, {item});
+        if (!tree_.postponeLink(item))
+            tree_.saveFiles({item});
         return false;
     }
 
@@ -195,14 +195,14 @@ private:
             folder->itemIterator(ZuItemFlag::file, false, ZU_SORT_NONE, ZuItemFlag::deleted);
         while (ZuArchiveItem* const item = files->next()) {
             if (fromElsewhere_.erase(item) != 0)
-                archive_.saveFiles(context_, writer_, {item});
+                tree_.saveFiles({item});
         }
     }
 
     void saveFolder(ZuArchiveItem* entry)
     {
         if (savedFolders_.insert(entry).second && !(entry->getFlags() & ZuItemFlag::deleted))
-            archive_.saveFolderOrLeaveOut(context_, writer_, entry);
+            tree_.saveFolderOrLeaveOut(entry);
     }
 
     bool begin(ZuArchiveItem* data, ZuPtr<ZuStream>& stream)
@@ -234,13 +234,14 @@ private:
             result = damaged;
         writer_->addItemEnd(context_, result == 0);
         context_->notifyProgressEnd(&archive_, item, ZU_PROGRESS_SAVE_ITEM, nullptr, result);
-        if (result != 0 && (failure_ || archive_.endsTheSave(item, result)))
+        if (result != 0 && (failure_ || tree_.endsTheSave(item, result)))
             throw ZuException(result);
         if (result == 0)
-            archive_.rememberFile(item);
+            tree_.rememberFile(item);
         throwIfCancelled(archive_.saveIncrement(context_, item));
     }
 
+    TreeWriter& tree_;
     DelayArchive& archive_;
     ArchiveContext* context_;
     CreateArchive* writer_;
@@ -257,14 +258,14 @@ private:
     std::exception_ptr failure_;
 };
 
-void DelayArchive::saveSolid(ArchiveContext* context, CreateArchive* writer)
+void DelayArchive::TreeWriter::saveSolid()
 {
-    writer->setInsertFlags(ZuAddItem::asIs);
-    SolidPass pass(*this, context, writer);
+    writer_->setInsertFlags(ZuAddItem::asIs);
+    SolidPass pass(*this);
     isSourceBusy_ = true;
     pass.run();
     isSourceBusy_ = false;
-    saveFiles(context, writer, pass.getOthers());
-    saveFiles(context, writer, waitingFiles_);
+    saveFiles(pass.getOthers());
+    saveFiles(waitingFiles_);
     pass.saveLateFolders();
 }

@@ -1,4 +1,4 @@
-#include "archive/editable/delay_archive.h"
+#include "archive/editable/delay_archive_tree_writer.h"
 #include "archive/worker_threads.h"
 #include "archive/writer/stored_name.h"
 
@@ -13,22 +13,20 @@ bool comesFromDisk(ZuArchiveItem* item)
 } // namespace
 
 // The workers compress what comes from the disk, while this thread copies the entries that stay as they are.
-void DelayArchive::saveTreeMT(ArchiveContext* context, CreateArchive* writer, unsigned int threads)
+void DelayArchive::TreeWriter::saveTreeMT(unsigned int threads)
 {
-    saveQueue_.reset();
-    workerFailure_ = nullptr;
-    writer->setInsertFlags(ZuAddItem::asIs);
+    writer_->setInsertFlags(ZuAddItem::asIs);
     WorkerThreads workers;
     try {
         for (unsigned int i = 0; i < threads; ++i)
-            workers.start([=, this] { saveTreeThread(context, writer); });
+            workers.start([this] { saveTreeThread(); });
 
-        saveFolders(context, writer);
+        saveFolders();
 
         // All are looked at first: then each item belongs to one thread alone.
         std::vector<ZuArchiveItem*> fromDisk, others;
         ZuPtr<ZuIterator> const files =
-            rootFolder_.itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, ZuItemFlag::deleted);
+            archive_.rootFolder_.itemIterator(ZuItemFlag::file, true, ZU_SORT_NONE, ZuItemFlag::deleted);
         while (ZuArchiveItem* const item = files->next())
             (comesFromDisk(item) ? fromDisk : others).push_back(item);
         saveQueue_.pushAll(fromDisk);
@@ -36,7 +34,7 @@ void DelayArchive::saveTreeMT(ArchiveContext* context, CreateArchive* writer, un
         for (ZuArchiveItem* const item : others) {
             if (saveQueue_.isAborted())
                 break;
-            saveOrLeaveOut(context, writer, item);
+            saveOrLeaveOut(item);
         }
     } catch (...) {
         saveQueue_.abort();
@@ -49,7 +47,7 @@ void DelayArchive::saveTreeMT(ArchiveContext* context, CreateArchive* writer, un
 }
 
 template <class Save>
-void DelayArchive::orLeaveOut(ZuArchiveItem* item, Save const& save)
+void DelayArchive::TreeWriter::orLeaveOut(ZuArchiveItem* item, Save const& save)
 {
     try {
         save();
@@ -60,26 +58,26 @@ void DelayArchive::orLeaveOut(ZuArchiveItem* item, Save const& save)
     }
 }
 
-void DelayArchive::saveFolders(ArchiveContext* context, CreateArchive* writer)
+void DelayArchive::TreeWriter::saveFolders()
 {
     ZuPtr<ZuIterator> const folders =
-        rootFolder_.itemIterator(ZuItemFlag::folder, true, ZU_SORT_NONE, ZuItemFlag::deleted);
+        archive_.rootFolder_.itemIterator(ZuItemFlag::folder, true, ZU_SORT_NONE, ZuItemFlag::deleted);
     while (ZuArchiveItem* const folder = folders->next())
-        saveFolderOrLeaveOut(context, writer, folder);
+        saveFolderOrLeaveOut(folder);
 }
 
-void DelayArchive::saveFolderOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* folder)
+void DelayArchive::TreeWriter::saveFolderOrLeaveOut(ZuArchiveItem* folder)
 {
-    orLeaveOut(folder, [&] { saveFolderByPath(context, writer, folder); });
+    orLeaveOut(folder, [&] { saveFolderByPath(folder); });
 }
 
-void DelayArchive::saveTreeThread(ArchiveContext* context, CreateArchive* writer)
+void DelayArchive::TreeWriter::saveTreeThread()
 {
     ZuArchiveItem* item = nullptr;
     while (saveQueue_.pop(item)) {
         try {
-            saveOrLeaveOut(context, writer, item);
-            throwIfCancelled(saveIncrement(context, item));
+            saveOrLeaveOut(item);
+            throwIfCancelled(archive_.saveIncrement(context_, item));
         } catch (...) {
             saveQueue_.abort();
             std::lock_guard const lock(workerMutex_);
@@ -90,9 +88,9 @@ void DelayArchive::saveTreeThread(ArchiveContext* context, CreateArchive* writer
     }
 }
 
-void DelayArchive::saveOrLeaveOut(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item)
+void DelayArchive::TreeWriter::saveOrLeaveOut(ZuArchiveItem* item)
 {
     ZuStat stat;
     item->getStat(stat, ZuStatMode::fullName, nullptr);
-    orLeaveOut(item, [&] { saveFile(context, writer, item, nullptr, &stat); });
+    orLeaveOut(item, [&] { saveFile(item, nullptr, &stat); });
 }

@@ -3,7 +3,7 @@
 // there are none the entry is left out, and the save goes on; but nothing that the old archive holds may get lost in
 // this way, so there a failure ends the save. A hard link whose file isn't written yet waits until all others are.
 
-#include "archive/editable/delay_archive.h"
+#include "archive/editable/delay_archive_tree_writer.h"
 #include "archive/factory/format_table.h"
 #include "archive/links/file_link.h"
 #include "archive/tree/archive_folder_item.h"
@@ -37,27 +37,31 @@ void copyAlternateStreams(ArchiveContext* context, DelayArchiveItem& item, Creat
 
 } // namespace
 
-bool DelayArchive::isGone(ZuArchiveItem* item)
+DelayArchive::TreeWriter::TreeWriter(DelayArchive& archive, ArchiveContext* context, CreateArchive* writer,
+                                     bool replacing)
+    : archive_(archive), context_(context), writer_(writer), replacing_(replacing),
+      changedLinks_(archive.hardLinks_.findChanges(archive.source_ &&
+                                                   writer->copiesLinkedFiles(*archive.source_, *archive.itemOptions_)))
 {
-    if (!(item->getFlags() & ZuItemFlag::deleted))
-        return false;
-    auto* const contents = interfaceOf<ZuArchiveFolderItem>(item) ? interfaceOf<ZuArchiveFolder>(item) : nullptr;
-    return !contents || !contents->itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, ZuItemFlag::deleted)->hasNext();
 }
 
-bool DelayArchive::isInOldArchive(ZuArchiveItem* item)
+void DelayArchive::TreeWriter::run(ZU_ITEM_SORT sort, unsigned int threads)
 {
-    constexpr unsigned int old = ZuItemFlag::unchanged | ZuItemFlag::modified;
-    constexpr unsigned int others = ZuItemFlag::deleted | ZuItemFlag::virtualFolder;
-    unsigned int const flags = item->getFlags();
-    if ((flags & old) && !(flags & others))
-        return true;
-    auto* const contents = interfaceOf<ZuArchiveFolderItem>(item) ? interfaceOf<ZuArchiveFolder>(item) : nullptr;
-    return contents && contents->itemIterator(ZuItemFlag::any | old, true, ZU_SORT_NONE, others)->hasNext();
+    if (archive_.isSolid())
+        saveSolid();
+    else if ((writer_->getArchiveFlags() & ZuArchiveFlag::threaded) &&
+             formatOf(writer_->getArchiveType()).createThreadedWriter)
+        saveTreeMT(threads);
+    else if (sort == ZU_SORT_NONE)
+        saveTree(nullptr, nullptr);
+    else
+        saveTreeSort(sort);
+    writer_->setInsertFlags(ZuAddItem::asIs);
+    saveFiles(postponedLinks_);
 }
 
 // What isn't in the new archive must stay where it came from.
-void DelayArchive::keepSources(ZuArchiveItem* item)
+void DelayArchive::TreeWriter::keepSources(ZuArchiveItem* item)
 {
     if (auto* const changed = interfaceOf<DelayArchiveItem>(item))
         changed->setFlags(0, sourceFlags);
@@ -71,138 +75,133 @@ void DelayArchive::keepSources(ZuArchiveItem* item)
     }
 }
 
-bool DelayArchive::endsTheSave(ZuArchiveItem* item, unsigned int status)
+bool DelayArchive::TreeWriter::endsTheSave(ZuArchiveItem* item, unsigned int status)
 {
     auto* const changed = interfaceOf<DelayArchiveItem>(item);
     bool const isNeeded = replacing_ && ((changed && mayHoldLastData(*changed)) || isInOldArchive(item));
     // Where all is encrypted as one, what is wrong with one item is wrong with the others.
     return endsTheArchive(status) || mayPass(status) || isNeeded ||
-           formatOf(archiveType_).encryption == ArchiveEncryption::everything;
+           formatOf(archive_.archiveType_).encryption == ArchiveEncryption::everything;
 }
 
-bool DelayArchive::saveEntry(ArchiveContext* context, ZuArchiveItem* item, unsigned long long size,
-                             std::function<unsigned int()> const& write)
+bool DelayArchive::TreeWriter::saveEntry(ZuArchiveItem* item, unsigned long long size,
+                                         std::function<unsigned int()> const& write)
 {
     ZuString name;
-    if (context->getProgressListenerCount() != 0)
+    if (context_->getProgressListenerCount() != 0)
         item->getFullName(name, nullptr, true);
     unsigned int result = 0;
     try {
-        throwIfCancelled(context->notifyProgressBegin(this, item, ZU_PROGRESS_SAVE_ITEM, name, size));
+        throwIfCancelled(context_->notifyProgressBegin(&archive_, item, ZU_PROGRESS_SAVE_ITEM, name, size));
         result = write();
     } catch (ZuException const& failure) {
         result = failure.getStatus();
         if (endsTheArchive(failure) || endsTheSave(item, result)) {
-            context->notifyProgressEnd(this, item, ZU_PROGRESS_SAVE_ITEM, name, result);
+            context_->notifyProgressEnd(&archive_, item, ZU_PROGRESS_SAVE_ITEM, name, result);
             throw;
         }
         keepSources(item);
     } catch (...) {
-        context->notifyProgressEnd(this, item, ZU_PROGRESS_SAVE_ITEM, name, ZuStatus::foreignException);
+        context_->notifyProgressEnd(&archive_, item, ZU_PROGRESS_SAVE_ITEM, name, ZuStatus::foreignException);
         throw;
     }
-    context->notifyProgressEnd(this, item, ZU_PROGRESS_SAVE_ITEM, name, result);
-    throwIfCancelled(saveIncrement(context, item));
+    context_->notifyProgressEnd(&archive_, item, ZU_PROGRESS_SAVE_ITEM, name, result);
+    throwIfCancelled(archive_.saveIncrement(context_, item));
     return result == 0;
 }
 
-void DelayArchive::saveTree(ArchiveContext* context, CreateArchive* writer, ZuArchiveFolder* sourceFolder,
-                            ZuArchiveFolder* targetFolder)
+void DelayArchive::TreeWriter::saveTree(ZuArchiveFolder* sourceFolder, ZuArchiveFolder* targetFolder)
 {
-    if (!writer || !context)
-        throw ZuException(ZuStatus::invalidArgument);
     // The entries come as they stand in a tree: in order, and none twice.
     if (!sourceFolder && !targetFolder)
-        writer->setInsertFlags(ZuAddItem::append | ZuAddItem::asIs);
-    ZuArchiveFolder* const from = sourceFolder ? sourceFolder : &rootFolder_;
+        writer_->setInsertFlags(ZuAddItem::append | ZuAddItem::asIs);
+    ZuArchiveFolder* const from = sourceFolder ? sourceFolder : &archive_.rootFolder_;
 
     ZuPtr<ZuIterator> const folders = from->itemIterator(ZuItemFlag::folder, false, ZU_SORT_NONE, 0);
     while (ZuArchiveItem* const entry = folders->next()) {
         if (isGone(entry))
             continue;
         ZuArchiveFolder* written = nullptr;
-        bool const saved = saveEntry(context, entry, 0, [&] {
-            written = interfaceOf<ZuArchiveFolder>(saveFolder(context, writer, entry, targetFolder));
+        bool const saved = saveEntry(entry, 0, [&] {
+            written = interfaceOf<ZuArchiveFolder>(saveFolder(entry, targetFolder));
             // Its contents would land beside it.
             if (!written)
                 throw ZuException(ZuStatus::emptyObject);
             return 0;
         });
         if (saved)
-            saveTree(context, writer, interfaceOf<ZuArchiveFolder>(entry), written);
+            saveTree(interfaceOf<ZuArchiveFolder>(entry), written);
     }
 
     constexpr unsigned int files = ZuItemFlag::file | ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
     ZuPtr<ZuIterator> const items = from->itemIterator(files, false, ZU_SORT_NONE, ZuItemFlag::deleted);
     while (ZuArchiveItem* const item = items->next()) {
-        if (!postponeLink(item) && saveEntry(context, item, item->getSize(),
-                                             [&] { return saveFile(context, writer, item, targetFolder, nullptr); }))
+        if (!postponeLink(item) &&
+            saveEntry(item, item->getSize(), [&] { return saveFile(item, targetFolder, nullptr); }))
             rememberFile(item);
     }
 }
 
-void DelayArchive::rememberFile(ZuArchiveItem* item)
+void DelayArchive::TreeWriter::rememberFile(ZuArchiveItem* item)
 {
-    if (hardLinks_.isEmpty())
+    if (archive_.hardLinks_.isEmpty())
         return;
     // Where the tree has given up the file, the others lead to the link that takes over its data.
-    ZuArchiveItem* const file = hardLinks_.fileOf(item);
+    ZuArchiveItem* const file = archive_.hardLinks_.fileOf(item);
     writtenFiles_.insert(file ? file : item);
 }
 
 // Whoever extracts an archive front to back can link only to what is there already.
-bool DelayArchive::postponeLink(ZuArchiveItem* item)
+bool DelayArchive::TreeWriter::postponeLink(ZuArchiveItem* item)
 {
     auto const change = changedLinks_.find(item);
     bool const takesOverData = change != changedLinks_.end() && change->second.data;
-    ZuArchiveItem* const file = hardLinks_.fileOf(item);
+    ZuArchiveItem* const file = archive_.hardLinks_.fileOf(item);
     if (takesOverData || !file || writtenFiles_.contains(file))
         return false;
     postponedLinks_.push_back(item);
     return true;
 }
 
-void DelayArchive::saveFiles(ArchiveContext* context, CreateArchive* writer, std::vector<ZuArchiveItem*> const& files)
+void DelayArchive::TreeWriter::saveFiles(std::vector<ZuArchiveItem*> const& files)
 {
     for (ZuArchiveItem* const item : files) {
-        if (saveEntry(context, item, item->getSize(), [&] {
+        if (saveEntry(item, item->getSize(), [&] {
                 ZuStat stat;
                 item->getStat(stat, ZuStatMode::fullName, nullptr);
-                return saveFile(context, writer, item, nullptr, &stat);
+                return saveFile(item, nullptr, &stat);
             }))
             rememberFile(item);
     }
 }
 
-ZuArchiveItem* DelayArchive::saveFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry,
-                                        ZuArchiveFolder* targetFolder)
+ZuArchiveItem* DelayArchive::TreeWriter::saveFolder(ZuArchiveItem* entry, ZuArchiveFolder* targetFolder)
 {
     unsigned int const flags = entry->getFlags();
     if (flags & (ZuItemFlag::virtualFolder | ZuItemFlag::deleted)) {
         ZuStat stat = nameOnly(entry->getName());
-        return writer->addFolder(context, stat, targetFolder, nullptr);
+        return writer_->addFolder(context_, stat, targetFolder, nullptr);
     }
     auto* const folder = interfaceOf<ArchiveFolderItem>(entry);
     ZuArchiveItemUpdate* const real = folder ? folder->getRealItem() : nullptr;
     if ((flags & ZuItemFlag::unchanged) && real)
-        return writer->copyItem(context, source_, real, targetFolder, nullptr, nullptr);
+        return writer_->copyItem(context_, archive_.source_, real, targetFolder, nullptr, nullptr);
     ZuStat stat;
     entry->getStat(stat, 0, nullptr);
-    return addChangedFolder(context, writer, entry, stat, targetFolder);
+    return addChangedFolder(entry, stat, targetFolder);
 }
 
-ZuArchiveItem* DelayArchive::addChangedFolder(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry,
-                                              ZuStat& stat, ZuArchiveFolder* targetFolder)
+ZuArchiveItem* DelayArchive::TreeWriter::addChangedFolder(ZuArchiveItem* entry, ZuStat& stat,
+                                                          ZuArchiveFolder* targetFolder)
 {
-    ZuArchiveItem* const written = writer->addFolder(context, stat, targetFolder, nullptr);
+    ZuArchiveItem* const written = writer_->addFolder(context_, stat, targetFolder, nullptr);
     auto* const changed = interfaceOf<DelayArchiveItem>(entry);
     if (changed && written)
-        copyAlternateStreams(context, *changed, writer, *written);
+        copyAlternateStreams(context_, *changed, writer_, *written);
     return written;
 }
 
-unsigned int DelayArchive::saveFile(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* item,
-                                    ZuArchiveFolder* folder, ZuStat* stat)
+unsigned int DelayArchive::TreeWriter::saveFile(ZuArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat)
 {
     if (item->getFlags() & ZuItemFlag::unchanged) {
         ZuStat linkStat;
@@ -218,7 +217,7 @@ unsigned int DelayArchive::saveFile(ArchiveContext* context, CreateArchive* writ
             }
             stat = &linkStat;
         }
-        if (!writer->copyItem(context, source_, item, folder, stat, nullptr))
+        if (!writer_->copyItem(context_, archive_.source_, item, folder, stat, nullptr))
             throw ZuException(ZuStatus::emptyObject);
         return 0;
     }
@@ -226,31 +225,29 @@ unsigned int DelayArchive::saveFile(ArchiveContext* context, CreateArchive* writ
     if (!changed)
         throw ZuException(ZuStatus::emptyObject);
     ZuArchiveItem* written = nullptr;
-    unsigned int const result = saveDelayItem(context, changed, writer, folder, stat, &written);
+    unsigned int const result = saveDelayItem(changed, folder, stat, &written);
     if (result == ZuStatus::cancelled || (result != 0 && endsTheSave(item, result)))
         throw ZuException(result);
     return result;
 }
 
-void DelayArchive::saveTreeSort(ArchiveContext* context, CreateArchive* writer, ZU_ITEM_SORT sort)
+void DelayArchive::TreeWriter::saveTreeSort(ZU_ITEM_SORT sort)
 {
     constexpr unsigned int entries = ZuItemFlag::any | ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
 
-    if (!writer || !context)
-        throw ZuException(ZuStatus::invalidArgument);
-    ZuPtr<ZuIterator> const items = rootFolder_.itemIterator(entries, true, sort, ZuItemFlag::deleted);
+    ZuPtr<ZuIterator> const items = archive_.rootFolder_.itemIterator(entries, true, sort, ZuItemFlag::deleted);
     while (ZuArchiveItem* const item = items->next()) {
         if (item->getFlags() & ZuItemFlag::folder)
-            saveEntry(context, item, item->getSize(), [&] {
-                saveFolderByPath(context, writer, item);
+            saveEntry(item, item->getSize(), [&] {
+                saveFolderByPath(item);
                 return 0;
             });
         else if (!postponeLink(item))
-            saveFiles(context, writer, {item});
+            saveFiles({item});
     }
 }
 
-void DelayArchive::saveFolderByPath(ArchiveContext* context, CreateArchive* writer, ZuArchiveItem* entry)
+void DelayArchive::TreeWriter::saveFolderByPath(ZuArchiveItem* entry)
 {
     unsigned int const flags = entry->getFlags();
     ZuStat stat;
@@ -258,13 +255,13 @@ void DelayArchive::saveFolderByPath(ArchiveContext* context, CreateArchive* writ
     if (flags & ZuItemFlag::virtualFolder)
         stat.setUsageMask(ZuStatField::name);
     if ((flags & ZuItemFlag::unchanged) && !(flags & ZuItemFlag::virtualFolder))
-        writer->copyItem(context, source_, entry, nullptr, &stat, nullptr);
+        writer_->copyItem(context_, archive_.source_, entry, nullptr, &stat, nullptr);
     else
-        addChangedFolder(context, writer, entry, stat, nullptr);
+        addChangedFolder(entry, stat, nullptr);
 }
 
-unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
-                                         ZuArchiveFolder* folder, ZuStat* stat, ZuArchiveItem** out)
+unsigned int DelayArchive::TreeWriter::saveDelayItem(DelayArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat,
+                                                     ZuArchiveItem** out)
 {
     *out = nullptr;
     ZuStat record = stat ? *stat : item->getRecord();
@@ -272,7 +269,7 @@ unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveIt
     ZuDataLink* const link = item->getDataLink();
     if (!link) {
         if (item->getFlags() & ZuItemFlag::folder)
-            *out = writer->addFolder(context, record, folder, &options);
+            *out = writer_->addFolder(context_, record, folder, &options);
         return 0;
     }
 
@@ -281,24 +278,24 @@ unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveIt
         file->rememberVersion();
     ZuString const name = record.getName();
     auto* const toFile = interfaceOf<DataLinkEx>(link);
-    unsigned int const result = toFile ? toFile->processLinkEx(context, writer, record, folder, &options,
+    unsigned int const result = toFile ? toFile->processLinkEx(context_, writer_, record, folder, &options,
                                                                item->getFlags() & ZuItemFlag::present, out)
-                                       : link->processLink(context, writer, record, folder, &options, out);
+                                       : link->processLink(context_, writer_, record, folder, &options, out);
     if (endsTheArchive(result) || mayPass(result))
         return result;
     if (result != 0) {
         item->setFlags(0, sourceFlags);
-        if (reportSource(context, item, link, result) == ZuStatus::cancelled)
+        if (reportSource(item, link, result) == ZuStatus::cancelled)
             return ZuStatus::cancelled;
-        return saveOriginal(context, item, writer, folder, name, result, out);
+        return saveOriginal(item, folder, name, result, out);
     }
     if (!*out) {
         // A save that fails for its sake leaves the mark: the next one would destroy the file.
-        if (!mayRemove || !writer->protectLeftOutFile())
+        if (!mayRemove || !writer_->protectLeftOutFile())
             item->setFlags(0, sourceFlags);
         return 0;
     }
-    copyAlternateStreams(context, *item, writer, **out);
+    copyAlternateStreams(context_, *item, writer_, **out);
     if (options.getSaveActions() & ZuSaveAction::removeEncryptedSource) {
         bool const encrypted = (*out)->getFlags() & ZuItemFlag::encrypted;
         item->setFlags(encrypted ? ZuItemFlag::removeSource : 0, ZuItemFlag::removeSource);
@@ -306,12 +303,11 @@ unsigned int DelayArchive::saveDelayItem(ArchiveContext* context, DelayArchiveIt
     return 0;
 }
 
-unsigned int DelayArchive::reportSource(ArchiveContext* context, DelayArchiveItem* item, ZuDataLink* link,
-                                        unsigned int result)
+unsigned int DelayArchive::TreeWriter::reportSource(DelayArchiveItem* item, ZuDataLink* link, unsigned int result)
 {
     ZuString name;
     link->getName(name);
-    return context->notifyProgressResult(this, item, ZU_PROGRESS_SOURCE_FAILED, name, result);
+    return context_->notifyProgressResult(&archive_, item, ZU_PROGRESS_SOURCE_FAILED, name, result);
 }
 
 namespace {
@@ -334,15 +330,15 @@ private:
 
 } // namespace
 
-bool DelayArchive::isInSource(ZuDataLink& link)
+bool DelayArchive::TreeWriter::isInSource(ZuDataLink& link)
 {
     // A reader may stand in an object that adds more to it.
-    return source_ && link.getType() == ZuDataLink::archiveItem &&
-           interfaceOf<ZuExtractArchive>(&link) == interfaceOf<ZuExtractArchive>(&*source_);
+    return archive_.source_ && link.getType() == ZuDataLink::archiveItem &&
+           interfaceOf<ZuExtractArchive>(&link) == interfaceOf<ZuExtractArchive>(&*archive_.source_);
 }
 
 // Whether the data come from another entry of the old archive, which may be deleted in the new one.
-bool DelayArchive::mayHoldLastData(DelayArchiveItem& item)
+bool DelayArchive::TreeWriter::mayHoldLastData(DelayArchiveItem& item)
 {
     ZuDataLink* const link = item.getDataLink();
     ZuDataLink* const original = item.getOriginalDataLink();
@@ -351,9 +347,8 @@ bool DelayArchive::mayHoldLastData(DelayArchiveItem& item)
 }
 
 // The new data can't be had: the entry stays what it was. Answers failure for an entry that wasn't there before.
-unsigned int DelayArchive::saveOriginal(ArchiveContext* context, DelayArchiveItem* item, CreateArchive* writer,
-                                        ZuArchiveFolder* folder, wchar_t const* name, unsigned int failure,
-                                        ZuArchiveItem** out)
+unsigned int DelayArchive::TreeWriter::saveOriginal(DelayArchiveItem* item, ZuArchiveFolder* folder,
+                                                    wchar_t const* name, unsigned int failure, ZuArchiveItem** out)
 {
     constexpr unsigned short forCopies = ~0x7FF;
 
@@ -375,8 +370,8 @@ unsigned int DelayArchive::saveOriginal(ArchiveContext* context, DelayArchiveIte
         record = item->getRecord();
     record.setName(name);
     OtherOptionFlags const asStored(options, optionFlags & ~forCopies);
-    unsigned int const result = original->processLink(context, writer, record, folder, &options, out);
+    unsigned int const result = original->processLink(context_, writer_, record, folder, &options, out);
     if (result != 0 && result != ZuStatus::cancelled)
-        reportSource(context, item, original, result);
+        reportSource(item, original, result);
     return result;
 }
