@@ -1,6 +1,6 @@
 #include "sharing/requested_assets.h"
 
-#include "crypto/tagged_text.h"
+#include "sharing/asset_keys.h"
 
 namespace DaxelMeta {
 
@@ -10,7 +10,7 @@ namespace {
 // for that, however often hosts repeat the request.
 bool hasTakenCookie(Asset const& asset)
 {
-    return !asset.urn.starts_with(urnsafe(asset.object_kind + "-" + asset.object_cookie) + "-") &&
+    return asset.urn != generateAssetUrn(asset.object_kind, asset.object_cookie, asset.owner) &&
            findRecord(myAssets, [&](Asset const& own) {
                return own.owner == myPID->urn && own.object_kind == asset.object_kind &&
                       own.object_cookie == asset.object_cookie;

@@ -106,6 +106,26 @@ TEST_F(Sharing, OfTheAssetsThatCountTheOneWithTheFirstKeyHasTheCookie)
     EXPECT_EQ(found(), others) << "before access is granted, too";
 }
 
+// Its owner calls it like one of the user's own, which was never asked for.
+TEST_F(Sharing, AFolderAskedForTakesNoOwnOnesPlaceByAnotherName)
+{
+    std::string const own = findOrAddAsset("", "dropbox", "/Taxes")->urn;
+    myKeys->back()->id = 2;
+    for (char const* const former : {"/Projects", "/Taxes-2024"}) {
+        boost::shared_ptr<Asset> const asset = listed(myAssets, 1);
+        asset->owner = "somebody";
+        asset->object_kind = "dropbox";
+        asset->object_cookie = "/Taxes";
+        asset->urn = generateAssetUrn("dropbox", former, "somebody");
+        asset->remoteDirty = false;
+        askForAsset(asset->urn);
+        boost::shared_ptr<AssetKey> const key = listed(myKeys, 1);
+        key->asset = asset->urn;
+        key->participant = myPID->urn;
+        EXPECT_EQ(findOrAddAsset("", "dropbox", "/Taxes")->urn, own) << former;
+    }
+}
+
 // That was before the client kept a list of what the user has asked for.
 TEST_F(Sharing, AFolderThatAnOlderVersionHasTrustedCountsStill)
 {
