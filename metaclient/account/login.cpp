@@ -129,6 +129,8 @@ void importAccount(std::string const& email, std::string const& password)
     myUser->localDirty = true;
     // The account may be parked as well, and shares this record: the former password must not come back from there.
     if (myPID->urn == previousPID->urn) {
+        if (previousSID->remoteDirty)
+            mySID->otherKey = previousSID->shash;
         *previousSID = *mySID;
         mySID = previousSID;
     }

@@ -161,7 +161,12 @@ User fetchUser()
     User user;
     user.id = myPID->id;
     user.get();
-    return !myUser->remoteDirty && user.revision < myUser->revision ? *myUser : user;
+    // A service that was set back to a backup never catches up. Then its answer counts.
+    for (int looks = 0; looks < 20 && !myUser->remoteDirty && user.revision < myUser->revision; ++looks) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        user.get();
+    }
+    return user;
 }
 
 void changePassword(std::string const& oldPassword, std::string const& newPassword)

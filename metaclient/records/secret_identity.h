@@ -44,6 +44,7 @@ public:
         Field("revision", &SID::revision, FieldKind::signedByUser),
         Field("record", &SID::record, FieldKind::note),
         Field("signature", &SID::signature, FieldKind::sent),
+        Field("otherKey", &SID::otherKey, FieldKind::ownUnseen),
     };
 
 private:

@@ -67,6 +67,12 @@ void addDevice()
     } catch (DaxelException const& error) {
         if (error.httpCode != 409)
             throw;
+        auto const devices = Device::queryAll();
+        if (auto const own = findRecord(devices, [](Device const& known) { return known.urn == myDevice->urn; })) {
+            myDevice->takeListed(*own);
+            myDevice->sync();
+            return;
+        }
         myDevice->remoteDirty = false;
         myDevice->localDirty = true;
     }

@@ -6,6 +6,7 @@ tests steer it (see Control). Ends when its standard input closes.
 """
 
 import argparse
+import copy
 import json
 import os
 import ssl
@@ -180,6 +181,13 @@ class Control:
         """Changes what the service answers for a record, without a check."""
         body = self.store.records[word][id].body
         body.update(members, **({"record": {**body["record"], **signed}} if signed else {}))
+
+    def keep_backup(self):
+        self.backup = copy.deepcopy(self.store)
+
+    def set_back(self):
+        self.backup.tokens, self.backup.challenges = self.store.tokens, self.store.challenges
+        self.store = self.backup
 
     def lose_secret_identity(self, account=1):
         del self.store.records["sid"][account]

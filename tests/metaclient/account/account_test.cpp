@@ -359,6 +359,50 @@ TEST_F(AccountTest, HasOnePasswordAfterAChangeWhoseEndNobodyHasSeen)
     }
 }
 
+// Such a service leaves the old one where it is, and the user has tried the new password without a connection.
+TEST_F(AccountTest, HasOnePasswordAfterAnAttemptToLogInOffline)
+{
+    createAccount(email, "Owner", "old", "");
+    sync(true);
+    Json::Value manner;
+    manner["keep"] = true;
+    service_.control("mishandle_sids", manner);
+    dieAtRequest(5, true);
+    EXPECT_THROW(changePassword("old", "new"), DaxelException);
+    EXPECT_THROW(login(email, "new"), DaxelException);
+    service_.control("forget_prepared_answers");
+    for (char const* const password : {"new", "old"})
+        try {
+            login(email, password);
+            sync(false);
+            break;
+        } catch (DaxelException const& error) {
+            EXPECT_EQ(error.category, "Password Error");
+        }
+    EXPECT_THAT(passwordsOf(email, {"old", "new"}), testing::SizeIs(1));
+}
+
+// A device that was lost mustn't stay logged in because it knows more than the backup.
+TEST_F(AccountTest, TellsAllDevicesOfItsNewPasswordAlsoAfterTheServiceWasSetBack)
+{
+    createAccount(email, "Owner", "old", "");
+    sync(true);
+    service_.control("keep_backup");
+    for (int changes = 0; changes < 3; ++changes) {
+        myUser->changed();
+        sync(false);
+    }
+    service_.control("set_back");
+    Dataset lost;
+    lost.freeze();
+    login(email, "old");
+    changePassword("old", "new");
+    lost.use();
+    sync(true);
+    EXPECT_TRUE(postSyncDidPasswordChange());
+    EXPECT_FALSE(loggedIn());
+}
+
 TEST_F(AccountTest, OpensEverywhereAlthoughTheServiceHasCutItsSecretIdentity)
 {
     for (int const damaged : {1, 3}) {
@@ -594,6 +638,31 @@ TEST_F(AccountTest, GetsTheDeviceOfTheOneBefore)
         EXPECT_THAT(*Device::queryAll(), testing::ElementsAre(testing::Pointee(testing::Field(&Device::name, name))));
     }
     EXPECT_EQ(Device::queryAll()->front()->recovery_code, std::string("known to ") + email);
+}
+
+// The service knows an installation once, and its record is this account's already.
+TEST_F(AccountTest, GoesOnWithItsRecordOfADeviceThatAnotherOneHasUsed)
+{
+    createAccount("other@example.org", "Other", "secret", "");
+    forgetSession();
+    createAccount(email, "Owner", "secret", "");
+    auto const setCode = [](char const* code) {
+        myDevice->urn = "laptop";
+        myDevice->recovery_code = code;
+        myDevice->changed();
+    };
+    setCode("first");
+    sync(true);
+    for (char const* const address : {"other@example.org", email}) {
+        login(address, "secret");
+        answer("device/", 409, R"({"reason":"Exists"})");
+        sync(true);
+    }
+    EXPECT_EQ(myDevice->recovery_code, "first");
+    setCode("second");
+    sync(true);
+    service_.control("forget_prepared_answers");
+    EXPECT_EQ(Device::queryAll()->front()->recovery_code, "second");
 }
 
 // Its sproxy would lock the account that is open by then.
