@@ -431,20 +431,26 @@ TEST_F(ZipTest, ItemsThatOneHeaderCutsStayInTheirArchive)
     ASSERT_TRUE(writer->save(context));
     std::string const whole = readFile(archive);
     writeFile(folder / "more", files["more"] = "more");
-    auto const addToDamaged = [&](std::size_t at, char high) {
+    auto const addToDamaged = [&](std::size_t at, char high, bool encryptsAnew) {
         std::string damaged = whole;
         damaged[at + 1] = high;
         writeFile(archive, damaged);
         ZuPtr<ZuDelayArchive> const edited =
             zuOpenDelayFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, nullptr);
         edited->addFile(context, wide(folder / "more").c_str(), nullptr, L"more", itemOptions(), nullptr, 0);
+        ZuPtr<ZuItemOptions> const options = itemOptions(ZU_METHOD_STORE, ZU_ENCRYPT_AES_256);
+        options->setOptionFlags(ZuItemOption::encryptCopies);
+        if (encryptsAnew)
+            edited->modifyItem(context, edited->findItem(L"item", ZuItemFlag::any), nullptr, nullptr, nullptr, options);
         edited->save(context, nullptr, nullptr, nullptr, nullptr, ZU_SORT_NONE);
     };
-    EXPECT_THROW(addToDamaged(whole.find("PK\1\2") + centralSize, 1), ZuException);
-    EXPECT_EQ(readFile(archive).size(), whole.size());
-    // Readers don't mind what the header in front of the data says.
-    addToDamaged(localSize, 0x7F);
-    EXPECT_EQ(difference(readAll(newContext()), files), "");
+    for (bool const encryptsAnew : {false, true}) {
+        EXPECT_THROW(addToDamaged(whole.find("PK\1\2") + centralSize, 1, encryptsAnew), ZuException);
+        EXPECT_EQ(readFile(archive).size(), whole.size());
+        // Readers don't mind what the header in front of the data says.
+        addToDamaged(localSize, 0x7F, encryptsAnew);
+        EXPECT_EQ(difference(readAll(newContext()), files), "");
+    }
 }
 
 // One wrong password in 256 seems to be right. The data must not get another encryption on top of that.

@@ -285,14 +285,6 @@ void ZipArchiveItem::setOptions(ZuItemOptions* options)
                     ZipGeneralFlag::alternateStream);
 }
 
-void ZipArchiveItem::takeCoding(ZipArchiveItem const& source)
-{
-    constexpr unsigned short coding = strongFlags | ZipGeneralFlag::level;
-    method_ = source.method_;
-    setGeneralFlags(source.generalFlags_ & coding, coding);
-    resetFlags();
-}
-
 void ZipArchiveItem::dropCoding()
 {
     setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);

@@ -70,8 +70,6 @@ public:
     void setEncryptMethod(ZU_ENCRYPT_METHOD method, unsigned int keyBits, unsigned int flags) override;
     void setGeneralFlags(unsigned short bits, unsigned short mask) { generalFlags_ = (generalFlags_ & ~mask) | bits; }
     void setOptions(ZuItemOptions* options) override;
-    // Takes back what the options changed: the data stay as they were in the source.
-    void takeCoding(ZipArchiveItem const& source);
     // For an entry without data.
     void dropCoding();
     // Whether the header's date tells the right password.

@@ -240,7 +240,6 @@ ZuArchiveItem* ZipCreateArchive::copyItem(ZuArchiveContext* context, ZuExtractAr
             return;
         data->context = ownContext(context);
         beginItem(*data);
-        copy->setOptions(options);
         writeCopy(source, sourceItem, options, *data);
         endItem(*data, 0);
     });
@@ -305,71 +304,104 @@ try {
 void ZipCreateArchive::copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                                  ZipCreateItemData& data)
 {
-    ZipArchiveItem& item = *data.item;
     data.original = sourceItem;
-    unsigned short wanted = getCopyOptions(*options) | (data.encryptCopy ? ZuItemOption::encryptCopies : 0);
+    unsigned short const wanted = getCopyOptions(*options) | (data.encryptCopy ? ZuItemOption::encryptCopies : 0);
     if ((wanted & ZuItemOption::signCopies) && !(wanted & ZuItemOption::keepSignatures))
-        item.delExtraField(ZipExtraField::signature);
-    bool const isCodedAnew = wanted & (ZuItemOption::encryptCopies | ZuItemOption::compressCopies);
-    // Nothing to decode; what is there is padding.
-    if (sourceItem->getSize() == 0) {
-        wanted &= ~(ZuItemOption::encryptCopies | ZuItemOption::compressCopies);
-        if (!(item.getFlags() & ZuItemFlag::folder))
-            item.takeCoding(*sourceItem);
-    }
-    if ((wanted & ZuItemOption::signCopies) && !(wanted & ZuItemOption::compressCopies))
+        data.item->delExtraField(ZipExtraField::signature);
+    CopyWay const way = chooseCopyWay(*source, *sourceItem, wanted, data);
+    // What is coded anew is signed on its way through the codec.
+    if ((wanted & ZuItemOption::signCopies) && way != CopyWay::codedAnew)
         signCopy(*source, *sourceItem, *options, data);
-    // Other tools would go on to ask for the old password.
-    if (isCodedAnew && isEncryptedPadding(*source, *sourceItem, data)) {
-        item.dropCoding();
-        item.setCompressSize(0);
-        writeItem(data);
+    switch (way) {
+    case CopyWay::headerOnly:
+        copyFolder(*source, *sourceItem, !(wanted & noLocalFields), data);
+        break;
+    case CopyWay::empty:
+        copyEmpty(data);
+        break;
+    case CopyWay::asStored:
+        copyAsStored(source, sourceItem, !(wanted & noLocalFields), data);
+        break;
+    case CopyWay::encryptedAnew:
+        encryptAgain(source, sourceItem, options, data);
+        break;
+    case CopyWay::codedAnew:
+        encodeAgain(source, sourceItem, options, data);
+        break;
+    }
+}
+
+// Some writers leave the size to the descriptor behind the data, so that a size of 0 in the directory proves nothing.
+// Such an entry stays as it is, unless its data turn out to be only what encryption makes of nothing: other tools would
+// go on to ask for the old password.
+ZipCreateArchive::CopyWay ZipCreateArchive::chooseCopyWay(ZuExtractArchive& source, ZipArchiveItem& sourceItem,
+                                                          unsigned short wanted, ZipCreateItemData& data)
+{
+    if (data.item->getFlags() & ZuItemFlag::folder)
+        return CopyWay::headerOnly;
+    if (!(wanted & (ZuItemOption::encryptCopies | ZuItemOption::compressCopies)))
+        return CopyWay::asStored;
+    if (sourceItem.getSize() != 0)
+        return (wanted & ZuItemOption::compressCopies) ? CopyWay::codedAnew : CopyWay::encryptedAnew;
+    return sourceItem.isEncrypted() && checkData(source, sourceItem, data) == 0 ? CopyWay::empty : CopyWay::asStored;
+}
+
+// Some tools compress the nothing in a folder, which takes two bytes. Content that others put there is left out.
+void ZipCreateArchive::copyFolder(ZuExtractArchive& source, ZipArchiveItem& sourceItem, bool keepsLocalFields,
+                                  ZipCreateItemData& data)
+{
+    ZipArchiveItem& item = *data.item;
+    std::optional<OldHeader> header;
+    if (keepsLocalFields) {
+        header.emplace(windowsOver(source.extractStream(data.context, nullptr, rawData)), sourceItem);
+        header->dropOutdatedFields(item);
+    }
+    item.setSize(0);
+    item.setCompressSize(0);
+    item.setCheckSum(0);
+    withOutput(data, [&] {
+        placeItem(data);
+        item.writeLocalHeaderExtra(stream_, header ? header->extraFields() : std::span<unsigned char const>(),
+                                   headerFlags_, nameCodePage_);
+    });
+}
+
+void ZipCreateArchive::copyEmpty(ZipCreateItemData& data)
+{
+    data.item->dropCoding();
+    data.item->setCompressSize(0);
+    writeItem(data);
+}
+
+void ZipCreateArchive::copyAsStored(ZuExtractArchive* source, ZipArchiveItem* sourceItem, bool keepsLocalFields,
+                                    ZipCreateItemData& data)
+{
+    // Encrypted data would tell nothing without the password.
+    if (!sourceItem->isEncrypted())
+        requireWholeEntry(*source, *sourceItem, data);
+    if (!keepsLocalFields) {
+        copyRaw(source, sourceItem, {}, data);
         return;
     }
+    ZipArchiveItem& item = *data.item;
     ZuPtr<ZuStream> const archive = source->extractStream(data.context, nullptr, rawData);
     ZuPtr<ZuStream> const entries = windowsOver(archive);
-    std::optional<OldHeader> header;
-    std::span<unsigned char const> localFields;
-    if (!(wanted & noLocalFields)) {
-        // One of the two headers is damaged, and only the data tell which.
-        bool const isLonger = header.emplace(entries, *sourceItem).hasMoreDataThan(*sourceItem);
-        if (isLonger && !sourceItem->isEncrypted() && !(item.getFlags() & ZuItemFlag::folder)) {
-            requireContext(data);
-            copyVerified(data.context, *source, *sourceItem, HashStream::create(session_, nullptr, ZU_HASH_CRC32));
-            header.emplace(entries, *sourceItem);
-        }
-        header->dropOutdatedFields(item);
-        localFields = header->extraFields();
+    OldHeader header(entries, *sourceItem);
+    header.dropOutdatedFields(item);
+    if (headerFlags_ != 0 || !header.fits(item, nameCodePage_)) {
+        copyRaw(source, sourceItem, header.extraFields(), data);
+        return;
     }
-
-    if (item.getFlags() & ZuItemFlag::folder) {
-        // Some tools compress the nothing in a folder, which takes two bytes. Content that others put there is left
-        // out.
-        item.setSize(0);
-        item.setCompressSize(0);
-        item.setCheckSum(0);
-        withOutput(data, [&] {
-            placeItem(data);
-            item.writeLocalHeaderExtra(stream_, localFields, headerFlags_, nameCodePage_);
-        });
-    } else if (wanted & ZuItemOption::compressCopies) {
-        encodeAgain(source, sourceItem, options, data);
-    } else if (wanted & ZuItemOption::encryptCopies) {
-        encryptAgain(source, sourceItem, options, data);
-    } else if (headerFlags_ == 0 && header && header->fits(item, nameCodePage_)) {
-        withOutput(data, [&] {
-            placeItem(data);
-            item.setStreamPosition(data.start->offset, data.start->segment, 0);
-            if (stream_->write(header->bytes().data(), header->bytes().size()) != header->bytes().size())
-                throw ZuException(ZuStatus::shortWrite);
-            if (archive != entries)
-                archive->seek(entries->tell(), ZU_SEEK_BEGIN);
-            copyStored(archive, entries, stream_, *ProgressStream::create(data.context, this), item,
-                       sourceItem->getCompressSize());
-        });
-    } else {
-        copyRaw(source, sourceItem, localFields, data);
-    }
+    withOutput(data, [&] {
+        placeItem(data);
+        item.setStreamPosition(data.start->offset, data.start->segment, 0);
+        if (stream_->write(header.bytes().data(), header.bytes().size()) != header.bytes().size())
+            throw ZuException(ZuStatus::shortWrite);
+        if (archive != entries)
+            archive->seek(entries->tell(), ZU_SEEK_BEGIN);
+        copyStored(archive, entries, stream_, *ProgressStream::create(data.context, this), item,
+                   sourceItem->getCompressSize());
+    });
 }
 
 void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem,
@@ -432,14 +464,24 @@ void ZipCreateArchive::keepCertificates(ZuExtractArchive& source)
         certificateStores_.push_back(store);
 }
 
-// What an encrypted file has instead of data when it is empty. Some writers leave the size to the descriptor behind the
-// data, so that a size of 0 in the directory proves nothing.
-bool ZipCreateArchive::isEncryptedPadding(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZipCreateItemData& data)
+// Data that stay compressed are copied as far as the directory says. Where the header in front of them tells of more,
+// one of the two is damaged, and only the data tell which.
+void ZipCreateArchive::requireWholeEntry(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZipCreateItemData& data)
 {
-    if (sourceItem.getSize() != 0 || !sourceItem.isEncrypted() || (sourceItem.getFlags() & ZuItemFlag::folder))
-        return false;
+    // Such an archive can't be gone back in.
+    if (source.getArchiveFlags() & ZuArchiveFlag::sequential)
+        return;
+    ZuPtr<ZuStream> const entries = windowsOver(source.extractStream(data.context, nullptr, rawData));
+    if (OldHeader(entries, sourceItem).hasMoreDataThan(sourceItem))
+        checkData(source, sourceItem, data);
+}
+
+// Answers how much the item holds.
+unsigned long long ZipCreateArchive::checkData(ZuExtractArchive& source, ZipArchiveItem& sourceItem,
+                                               ZipCreateItemData& data)
+{
     requireContext(data);
-    return copyVerified(data.context, source, sourceItem, HashStream::create(session_, nullptr, ZU_HASH_CRC32)) == 0;
+    return copyVerified(data.context, source, sourceItem, HashStream::create(session_, nullptr, ZU_HASH_CRC32));
 }
 
 // The encryption of other tools hides the method, and often the checksum. Under a new one, what a wrong password made
@@ -462,6 +504,7 @@ void ZipCreateArchive::encryptAgain(ZuExtractArchive* source, ZipArchiveItem* so
                                     ZipCreateItemData& data)
 {
     requireContext(data);
+    requireWholeEntry(*source, *sourceItem, data);
     dropEncryption(source, sourceItem, data);
     setEncryptMethod(options, data);
     openBuffer(data);
@@ -490,9 +533,12 @@ void ZipCreateArchive::encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sou
     requireContext(data);
     ZuStat stat;
     sourceItem->getStat(stat, 0, nullptr);
+    ZuCompressMethod const method = getCompressMethod(stat, options);
     data.item->delExtraField(ZipExtraField::winZipAes);
     data.item->delExtraField(ZipExtraField::strongEncryption);
     data.item->setGeneralFlags(0, ZipGeneralFlag::descriptor);
+    // Encryption raises the version that readers need, from the one that the method asks for.
+    data.item->setCompressMethod(method);
     data.noStoreFallback = (options->getOptionFlags() & keepCompressed) || (archiveFlags_ & ZipArchiveFlag::streamed);
     // With other line ends they are data that nobody has signed yet.
     if (options->getEOLMode() != ZU_EOL_NONE && options->getContentType() != ZU_CONTENT_BINARY)
@@ -505,8 +551,7 @@ void ZipCreateArchive::encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sou
         copyVerified(data.context, *source, *sourceItem, progress);
     }
     writeData(
-        getCompressMethod(stat, options),
-        [&](ZuStream* target) { copyVerified(data.context, *source, *sourceItem, target); }, options, data);
+        method, [&](ZuStream* target) { copyVerified(data.context, *source, *sourceItem, target); }, options, data);
 }
 
 // The checks of a reader are told to a context.

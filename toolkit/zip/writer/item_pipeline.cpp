@@ -114,7 +114,11 @@ ZuArchiveItem* ZipCreateArchive::insertItem(ZipArchiveItem* source, ZuStat* stat
         if (source)
             data.item->setSize(source->getSize());
     }
-    data.item->setOptions(options);
+    // A copied file keeps its coding until its data are looked at. A stream that belongs to nothing becomes a file.
+    if (!source || (data.item->getFlags() & ZuItemFlag::folder))
+        data.item->setOptions(options);
+    else if (data.item->getAltStreamKind() == 0)
+        data.item->setGeneralFlags(0, ZipGeneralFlag::alternateStream);
     data.item->resetFlags();
     // The tree looks at the flag, and so does a reader that takes it over.
     if (data.item->isLink() != ZU_LINK_NONE)

@@ -211,6 +211,15 @@ private:
                    ZipCreateItemData& data);
     void copyEntry(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                    ZipCreateItemData& data);
+    enum class CopyWay { headerOnly, empty, asStored, encryptedAnew, codedAnew };
+    // Changes nothing of the copy.
+    CopyWay chooseCopyWay(ZuExtractArchive& source, ZipArchiveItem& sourceItem, unsigned short wanted,
+                          ZipCreateItemData& data);
+    void copyFolder(ZuExtractArchive& source, ZipArchiveItem& sourceItem, bool keepsLocalFields,
+                    ZipCreateItemData& data);
+    void copyEmpty(ZipCreateItemData& data);
+    void copyAsStored(ZuExtractArchive* source, ZipArchiveItem* sourceItem, bool keepsLocalFields,
+                      ZipCreateItemData& data);
     unsigned short getCopyOptions(ZuItemOptions& options) const;
     void signCopy(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZuItemOptions& options,
                   ZipCreateItemData& data);
@@ -220,7 +229,8 @@ private:
     void copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceItem, std::span<unsigned char const> localFields,
                  ZipCreateItemData& data);
     void dropEncryption(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZipCreateItemData& data);
-    bool isEncryptedPadding(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZipCreateItemData& data);
+    void requireWholeEntry(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZipCreateItemData& data);
+    unsigned long long checkData(ZuExtractArchive& source, ZipArchiveItem& sourceItem, ZipCreateItemData& data);
     void encryptAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
                       ZipCreateItemData& data);
     void encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sourceItem, ZuItemOptions* options,
