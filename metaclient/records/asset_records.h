@@ -7,6 +7,8 @@
 
 #include "records/record_fields.h"
 
+#include <map>
+
 namespace DaxelMeta {
 
 // One protected object. The host knows it by kind and cookie.
@@ -27,6 +29,10 @@ public:
     std::string owner, name, urn, object_kind, object_cookie, record, signature, compatibility;
     int upgradeState = 0; // 0 (none needed) to 4 (useless without)
     int id = 0, ownerid = 0;
+
+    // How often this process has let each guest in or shut him out. A list that lags behind may hide the right. The
+    // next one still counts as newer.
+    std::map<std::string, int> decisions;
 
     static constexpr std::tuple fields{
         Field("owner", &Asset::owner, FieldKind::signedByUser),

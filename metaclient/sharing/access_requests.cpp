@@ -63,6 +63,7 @@ void respondToRequest(boost::shared_ptr<AssetRequest>& request, std::string cons
     right->owner = myPID->urn;
     right->participant = request->participant;
     right->access = answer;
+    right->revision = ++asset->decisions[right->participant];
     myRights->push_back(right);
     if (answer == "allow")
         giveKeys(asset, request->participant, request->participantid);
@@ -84,6 +85,8 @@ void changeAccess(boost::shared_ptr<AssetRight>& right, std::string const& acces
         right->owner = myPID->urn;
     right->access = access;
     right->changed();
+    if (asset)
+        ++asset->decisions[right->participant];
     if (asset && access == "allow")
         giveKeys(asset, right->participant, right->participantid);
 }

@@ -144,6 +144,20 @@ TEST_F(SessionSync, KeepsWhatItHasJustUploadedWhenReadsLagBehind)
     EXPECT_THAT(*myRights, testing::SizeIs(1));
 }
 
+TEST_F(SessionSync, GoesByTheLastAnswerAlsoWhenAListHidesTheOneBefore)
+{
+    auto request = boost::make_shared<AssetRequest>();
+    request->asset = findOrAddAsset("Docs", "dropbox", "c1")->urn;
+    request->participant = myPID->urn;
+    respondToRequest(request, "allow");
+    changeAccess(myRights->front(), "deny");
+    sync(false);
+    myRights->clear(); // as after a list that lags behind
+    respondToRequest(request, "allow");
+    sync(false);
+    EXPECT_EQ(AssetRight::queryAll()->front()->access, "allow");
+}
+
 // Neither a mistyped invitation nor an asset that another device has made meanwhile holds anything back.
 TEST_F(SessionSync, WithdrawsAccessWhateverHappensToOtherRecords)
 {
