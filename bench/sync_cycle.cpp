@@ -48,7 +48,7 @@ public:
     {
         return checkSumOfFile(boost::filesystem::path(container).native());
     }
-    bool isLastCopy(std::wstring const&) override { return false; }
+    Copied lastCopy() const override { return {}; }
 };
 
 class Trees {

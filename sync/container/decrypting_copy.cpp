@@ -68,11 +68,19 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
                                       std::to_string(status));
             return false;
         }
-        return deliverCopy(file, sourceBefore, target, targetBefore);
+        return noteCopy(sourceBefore, deliverCopy(file, sourceBefore, target, targetBefore), facts.checkSum);
     } catch (boost::system::system_error const& error) {
         refusals.note(job, error);
         throw;
     }
+}
+
+bool CryptoSyncCopyHandler::noteCopy(ItemVersion const& source, std::optional<ItemVersion> const& copy,
+                                     std::uint32_t checkSum)
+{
+    if (copy)
+        made = {source, *copy, checkSum};
+    return copy.has_value();
 }
 
 void CryptoSyncCopyHandler::reportFailure(boost::filesystem::path const& source, std::string const& reason)
@@ -100,12 +108,6 @@ std::optional<std::uint32_t> CryptoSyncCopyHandler::checkSumOf(std::wstring cons
 {
     OpenContainer::FileFacts facts;
     return OpenContainer(container).readFacts(facts) == 0 ? std::optional(facts.checkSum) : std::nullopt;
-}
-
-bool CryptoSyncCopyHandler::isLastCopy(std::wstring const& container)
-{
-    std::string assetEntry;
-    return OpenContainer(container).readAssetEntry(assetEntry) == 0 && assetEntry == lastAssetEntry;
 }
 
 } // namespace Daxel

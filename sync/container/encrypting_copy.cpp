@@ -79,9 +79,9 @@ int packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
 
 // Puts a container in the place of one that nobody here can have read. What that one holds stays beside it. The copy is
 // made first: missed for a moment, the old one would count as deleted.
-bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& sourceBefore,
-                   boost::filesystem::path const& target, ItemVersion const& targetBefore,
-                   boost::filesystem::path const& copy)
+std::optional<ItemVersion> replaceLocked(boost::filesystem::path const& container, ItemVersion const& sourceBefore,
+                                         boost::filesystem::path const& target, ItemVersion const& targetBefore,
+                                         boost::filesystem::path const& copy)
 {
     boost::filesystem::copy_file(target, copy);
     auto const isStillThere = [&] { return ItemVersion::at(target.native()) == targetBefore; };
@@ -89,21 +89,21 @@ bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& 
     boost::filesystem::path const kept =
         conflictPath(name.substr(0, name.size() - containerExtension.size())).append(containerExtension);
     if (!isStillThere() || !deliverCopy(copy, targetBefore, kept, {}))
-        return false;
+        return std::nullopt;
     // Each further attempt would add one.
     auto const takeBack = [&] {
         if (isStillThere())
             remove(kept);
     };
     try {
-        if (deliverCopy(container, sourceBefore, target, targetBefore))
-            return true;
+        if (auto const placed = deliverCopy(container, sourceBefore, target, targetBefore))
+            return placed;
     } catch (boost::system::system_error const&) {
         takeBack();
         throw;
     }
     takeBack();
-    return false;
+    return std::nullopt;
 }
 
 } // namespace
@@ -176,11 +176,13 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
         source, sourceBefore, container, target, size / (compressFlag ? bestDeflation : 1), size + size / 1000 + 16384};
     refusals.foresee(job);
     try {
-        lastAssetEntry = assetEntry;
         int status = packAtRest(source, sourceBefore, container, password, assetEntry, compressFlag);
         // Some programs give a file its old date back, and a file that is moved over another may share its second.
         if (status == 0 && targetBefore.kind == ItemKind::file && targetBefore.time.tv_sec == sourceBefore.time.tv_sec)
             status = outgrow(container.wstring(), targetBefore.size);
+        OpenContainer::FileFacts facts;
+        if (status == 0)
+            status = OpenContainer(container).readFacts(facts);
         if (status != 0) {
             COPYHANDLER_DEBUG("copyEncrypt() Couldn't encrypt %s, status %d", source.c_str(), status);
             throwRefusal(status, source);
@@ -188,9 +190,10 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
                 reportFailure(source, "It can't be packed, status " + std::to_string(status));
             return false;
         }
-        if (targetBefore.kind == ItemKind::file && isLocked(target))
-            return replaceLocked(container, sourceBefore, target, targetBefore, folder.file("locked"));
-        return deliverCopy(container, sourceBefore, target, targetBefore);
+        auto const copy = targetBefore.kind == ItemKind::file && isLocked(target)
+                              ? replaceLocked(container, sourceBefore, target, targetBefore, folder.file("locked"))
+                              : deliverCopy(container, sourceBefore, target, targetBefore);
+        return noteCopy(sourceBefore, copy, facts.checkSum);
     } catch (boost::system::system_error const& error) {
         refusals.note(job, error);
         throw;

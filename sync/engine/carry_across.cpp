@@ -1,7 +1,7 @@
-#include "engine/copy_origin.h"
 #include "engine/engine_log.h"
 #include "engine/folder_deletion.h"
 #include "engine/pair_parts.h"
+#include "engine/reading.h"
 #include "engine/recorded_files.h"
 #include "support/path_relations.h"
 
@@ -61,6 +61,20 @@ void touch(Tree const& tree, std::wstring const& folder, std::time_t time)
         SYNCPAIR_DEBUG("touch() failed for %s", nativeFromWide(folder).c_str());
 }
 
+// What the lists get to know of a file that had the copied text when it was like that. Saved since, it looks new to the
+// next scan.
+StateEntry entryOfCopied(Reading const& now, ItemVersion const& then, std::uint32_t checkSum)
+{
+    // A large one is read to its end only if anybody has touched it.
+    bool const isSameText =
+        now.checkSum ? now.checkSum == checkSum : isUntouched(now.version, then) || now.checkSumOfAll() == checkSum;
+    if (!isSameText)
+        return {.time = then.time.tv_sec};
+    StateEntry entry = now.stateEntry();
+    entry.checkSum = checkSum;
+    return entry;
+}
+
 } // namespace
 
 bool PairParts::mayReplace(std::wstring const& path, ItemVersion const& item) const
@@ -71,17 +85,18 @@ bool PairParts::mayReplace(std::wstring const& path, ItemVersion const& item) co
     return true;
 }
 
-std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wstring const& destination, int tries)
+std::optional<PairParts::Copy> PairParts::doCopy(std::wstring const& source, std::wstring const& destination, int tries)
 {
     SYNCPAIR_DEBUG("doCopy()");
     Tree const &from = treeOf(source), &to = treeOf(destination);
     std::optional<ItemKind> firstKind;
     for (;; sleepWithCheck(4, 1000)) {
         // Looked at before each attempt: the user may have saved either of them during the pause.
-        CopyOrigin origin(from, source, *copyHandler);
+        Copy copy{Reading(from, source, *copyHandler), {}};
+        ItemVersion const& here = copy.original.version;
         ItemVersion const there = ItemVersion::at(destination);
-        ItemKind const kind = origin.version().kind;
-        if (!origin.version() || kind != firstKind.value_or(kind)) {
+        ItemKind const kind = here.kind;
+        if (!here || kind != firstKind.value_or(kind)) {
             SYNCPAIR_DEBUG("doCopy() File not found: %s", nativeFromWide(source).c_str());
             return std::nullopt;
         }
@@ -94,35 +109,29 @@ std::optional<CopyOrigin> PairParts::doCopy(std::wstring const& source, std::wst
             return std::nullopt;
         }
         if (there && kind == ItemKind::folder)
-            return origin;
+            return copy;
         if (!mayReplace(destination, there))
             return std::nullopt;
         try {
             if (kind == ItemKind::folder) {
                 copyHandler->copyDir(source, destination);
-                return origin;
+                return copy;
             }
             removeReadOnlyAttribute(destination, there, S_IRUSR | S_IWUSR);
-            removeReadOnlyAttribute(source, origin.version(), S_IRUSR);
+            removeReadOnlyAttribute(source, here, S_IRUSR);
             if (liesIn(to.folder, destination))
-                journal().noteCopy(destination, origin.checkSum());
+                journal().noteCopy(destination, copy.original.checkSum);
             if (!copyHandler->copyFile(source, destination)) {
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
                 return std::nullopt;
             }
+            copy.file = copyHandler->lastCopy();
             bool const isEncrypted = !from.isEncrypted;
             SYNCPAIR_INFO("{ST}\t%s\t%s", isEncrypted ? "encrypt" : "decrypt", nativeFromWide(source).c_str());
             putNotification(L"SYNC", std::wstring(isEncrypted ? L"Copied (encrypted) " : L"Copied (decrypted) ")
                                          .append(lastComponent(source))
                                          .append(L" successfully."));
-            if (!origin.isSavedSince())
-                return origin;
-            // The handler may have waited for the file to rest, and copied what was saved meanwhile.
-            CopyOrigin const later(from, source, *copyHandler);
-            if (later.hasTextOf(destination, *copyHandler))
-                return later;
-            origin.distrustTime();
-            return origin;
+            return copy;
         } catch (boost::system::system_error const& error) {
             SYNCPAIR_DEBUG("doCopy() %s", error.what());
             SYNCPAIR_DEBUG("doCopy() File access issue: %s", nativeFromWide(source).c_str());
@@ -142,40 +151,27 @@ void PairParts::carryParents(Tree& from, std::wstring const& path, Tree& to)
     if (folder == from.folder || ItemVersion::at(target))
         return;
     carryParents(from, folder, to);
-    if (std::optional<CopyOrigin> const origin = doCopy(folder, target, 1))
-        recordCopy(from, folder, to, target, *origin);
+    if (std::optional<Copy> const copy = doCopy(folder, target, 1))
+        recordCopy(from, folder, to, target, *copy);
 }
 
 void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target,
-                           CopyOrigin const& origin)
+                           Copy const& copy)
 {
-    bool const isFolder = origin.version().kind == ItemKind::folder;
-    if (isFolder)
-        touch(to, target, origin.time());
-    StateEntry& original = from.states[stateKey(source, isFolder)] = origin.stateEntry();
-    to.setState(target, origin, *copyHandler);
-    StateEntry& copy = to.states[stateKey(target, isFolder)];
-    // A large file would be encrypted once more if it got another name before the next scan could ask the container.
-    StateEntry& plain = from.isEncrypted ? copy : original;
-    if (!isFolder && !copy.hash.empty() && !plain.hash.empty() && !plain.checkSum)
-        plain.checkSum = from.isEncrypted ? origin.checkSum() : copyHandler->checkSumOf(target);
-    if (!copy.hash.empty())
+    auto const& [original, file] = copy;
+    if (original.version.kind == ItemKind::folder) {
+        touch(to, target, original.version.time.tv_sec);
+        from.states[stateKey(source, true)] = original.stateEntry();
+        StateEntry& made = to.states[stateKey(target, true)] = Reading(to, target, *copyHandler).stateEntry();
+        if (made.hash.empty()) // gone already, and only what is recorded can be missed
+            made.hash = L"+";
         return;
-    // Both have changed since. A plain file can have got its old text back, and the container holds the one between.
-    // And nobody knows which container's text the user has saved over.
-    if (origin.isSavedSince()) {
-        if (from.isEncrypted)
-            copy = StateEntry::uncertain();
-        else
-            from.states[source] = {.time = copy.seen.time.tv_sec};
     }
-    if (from.isEncrypted)
-        return;
-    // The container itself may still be the one that was made here. Taken for news from elsewhere, it would bring back
-    // each download under its unfinished name.
-    std::wstring hash = to.generateFileHash(target);
-    if (copyHandler->isLastCopy(target))
-        copy.hash = std::move(hash);
+    StateEntry& entry = from.states[source] = entryOfCopied(original, file.source, file.checkSum);
+    // The handler may have waited for the file to rest, and copied what was saved meanwhile.
+    if (entry.hash.empty())
+        entry = entryOfCopied(Reading(from, source, *copyHandler), file.source, file.checkSum);
+    to.states[target] = entryOfCopied(Reading(to, target, *copyHandler), file.copy, file.checkSum);
 }
 
 Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)

@@ -1,6 +1,6 @@
-#include "engine/copy_origin.h"
 #include "engine/engine_log.h"
 #include "engine/pair_parts.h"
+#include "engine/reading.h"
 #include "support/file_copies.h"
 #include "support/md5_helper.h"
 #include "support/path_relations.h"
@@ -19,7 +19,7 @@ bool PairParts::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
     std::wstring const& plain = isSource1 ? so1.fullPath : so2.fullPath;
     std::wstring const& container = isSource1 ? so2.fullPath : so1.fullPath;
     // As they were before the comparison: what is saved during it has to be looked at again.
-    CopyOrigin const plainOrigin(source, plain, *copyHandler), containerOrigin(dest, container, *copyHandler);
+    Reading const plainBefore(source, plain, *copyHandler), containerBefore(dest, container, *copyHandler);
 
     // If the engine is ended before both are kept, the next run has to know that their dates don't tell.
     journal().noteCopy(container, std::nullopt);
@@ -32,17 +32,17 @@ bool PairParts::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
         putNotification(L"ERROR", std::wstring(L"Could not copy ").append(lastComponent(container)));
         return false;
     }
-    if (!haveEqualContents(plain, decrypted)) {
-        // After another save the next scan will tell which is newer.
-        auto const isAsScanned = [](CopyOrigin const& origin, SyncObject const& change) {
-            return origin.version() == change.version && !origin.isSavedSince();
-        };
-        return isAsScanned(plainOrigin, isSource1 ? so1 : so2) && isAsScanned(containerOrigin, isSource1 ? so2 : so1);
-    }
+    bool const areEqual = haveEqualContents(plain, decrypted);
+    // The next scan will tell which is newer.
+    if (plainBefore.isSavedSince() || containerBefore.isSavedSince())
+        return false;
+    if (!areEqual)
+        return plainBefore.version == (isSource1 ? so1 : so2).version &&
+               containerBefore.version == (isSource1 ? so2 : so1).version;
     SYNCPAIR_DEBUG("isFileConflictCopy() Content is identical for %s and %s", nativeFromWide(plain).c_str(),
                    nativeFromWide(container).c_str());
-    source.states[plain] = plainOrigin.stateEntry();
-    dest.states[container] = containerOrigin.stateEntry();
+    source.setState(plainBefore);
+    dest.setState(containerBefore);
     return false;
 }
 

@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include "support/disk_items.h"
+
 #include <boost/filesystem/path.hpp>
 
 #include <cstdint>
@@ -21,6 +23,14 @@ public:
     // help, unless the disk is full (ENOSPC) or read-only (EROFS), the quota used up (EDQUOT), a right lacking (EACCES,
     // EPERM) or the file too large for the disk (EFBIG).
     virtual bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) = 0;
+
+    // What the last copyFile that answered true has copied: it may have waited for the file to rest, and anybody may
+    // have saved either file since.
+    struct Copied {
+        ItemVersion source, copy;
+        std::uint32_t checkSum = 0; // the CRC-32 of the text
+    };
+    virtual Copied lastCopy() const = 0;
 
     // Makes the folder alone, without anything that the source holds.
     virtual bool copyDir(boost::filesystem::path source, boost::filesystem::path destination) = 0;
@@ -47,9 +57,6 @@ public:
 
     // The CRC-32 of the text in a container, which tells it without a key. Nothing when the container isn't whole.
     virtual std::optional<std::uint32_t> checkSumOf(std::wstring const& container) = 0;
-
-    // Whether this is the very container that copyFile made last, and not one that has come from elsewhere since.
-    virtual bool isLastCopy(std::wstring const& container) = 0;
 };
 
 } // namespace Daxel

@@ -1,8 +1,8 @@
 #include "engine/interrupted_run.h"
 
 #include "engine/content_hashes.h"
-#include "engine/copy_origin.h"
 #include "engine/pair_parts.h"
+#include "engine/reading.h"
 #include "engine/step_journal.h"
 #include "support/path_relations.h"
 
@@ -83,26 +83,27 @@ std::wstring followRenames(Tree const& to, Tree const& from, std::wstring copy,
 void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& copy,
                      std::optional<std::uint32_t> const& checkSum)
 {
-    ItemVersion const now = ItemVersion::at(copy);
-    CopyOrigin const original(from, from.counterpartOf(to, copy, false), *pair.copyHandler);
-    ItemVersion const& there = original.version();
+    Reading const made(to, copy, *pair.copyHandler);
+    Reading const original(from, from.counterpartOf(to, copy, false), *pair.copyHandler);
+    ItemVersion const &now = made.version, &there = original.version;
     bool const areFiles = (!now || now.kind == ItemKind::file) && (!there || there.kind == ItemKind::file);
-    bool const isOld = isStillThere(to, copy, now) && from.records(original.path(), false);
+    bool const isOld = isStillThere(to, copy, now) && from.records(original.path, false);
     if (!areFiles || isOld)
         return;
     pair.dirty = true;
-    if (now && there && original.hasTextOf(copy, *pair.copyHandler)) {
-        from.states[original.path()] = original.stateEntry();
-        to.setState(copy, original, *pair.copyHandler);
-    } else if (now && checkSum && checkSum == checkSumOfText(copy, *pair.copyHandler)) {
+    std::optional<std::uint32_t> const text = now ? made.checkSumOfAll() : std::nullopt;
+    if (text && text == original.checkSumOfAll()) {
+        from.setState(original);
+        to.setState(made);
+    } else if (text && text == checkSum) {
         // Still what it was made as: the user has only gone on with the original, or deleted it.
-        to.states[copy] = CopyOrigin(to, copy, *pair.copyHandler).stateEntry();
-        from.states[original.path()] = {};
+        to.setState(made);
+        from.states[original.path] = {};
     } else if (there) {
         // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place, or
         // it was moved away and makes room for a new file. Dates of two clocks can't tell, so both are kept.
         to.states[copy] = StateEntry::uncertain();
-        from.states[original.path()] = {};
+        from.states[original.path] = {};
     }
 }
 

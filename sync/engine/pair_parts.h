@@ -3,10 +3,10 @@
 #pragma once
 
 #include "engine/copy_handler_interface.h"
-#include "engine/copy_origin.h"
 #include "engine/folder_deletion.h"
 #include "engine/inner_disks.h"
 #include "engine/notifications.h"
+#include "engine/reading.h"
 #include "engine/root_folders.h"
 #include "engine/state_files.h"
 #include "engine/state_lock.h"
@@ -64,12 +64,15 @@ struct PairParts {
     boost::filesystem::path gapMark() const;
 
     // carry_across.cpp. doCopy answers what was copied, if it was.
-    std::optional<CopyOrigin> doCopy(std::wstring const& source, std::wstring const& destination, int tries);
+    struct Copy {
+        Reading original; // when the copy began
+        ISyncCopyHandler::Copied file;
+    };
+    std::optional<Copy> doCopy(std::wstring const& source, std::wstring const& destination, int tries);
     // Makes the folders that hold the item in the other tree too. Made in passing, they would be missing in the state
     // lists, and look like somebody's new folders once the item's own have been renamed or deleted.
     void carryParents(Tree& from, std::wstring const& path, Tree& to);
-    void recordCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target,
-                    CopyOrigin const& origin);
+    void recordCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target, Copy const& copy);
     bool mayReplace(std::wstring const& path, ItemVersion const& now) const;
     Deletion doDelete(std::wstring const& path, bool isFolder);
 

@@ -7,10 +7,10 @@
 #include "engine/state_files.h"
 
 #include "engine/content_hashes.h"
-#include "engine/copy_origin.h"
 #include "engine/engine_log.h"
 #include "engine/interrupted_run.h"
 #include "engine/pair_parts.h"
+#include "engine/reading.h"
 #include "engine/recorded_files.h"
 #include "engine/replacement.h"
 #include "engine/root_folders.h"
@@ -99,10 +99,14 @@ bool isAnyKnown(PairParts const& pair, std::wstring const& plain, ItemVersion co
            isAsRecorded(container, other, pair.dest.states.at(container));
 }
 
-// A program may have given a changed file its old date back. Large files would have to be read to their ends.
-bool hasOtherText(CopyOrigin const& plain, std::wstring const& container, ISyncCopyHandler& handler)
+// A program may have given a changed file its old date back, and many files share a whole second. But a large file
+// would have to be read to its end, and a damaged container tells nothing of its text: there an exact date has to do.
+bool areAlike(Reading const& plain, Reading const& container)
 {
-    return plain.checkSum() && handler.checkSumOf(container).value_or(*plain.checkSum()) != *plain.checkSum();
+    bool const areTextsKnown = plain.checkSum && container.checkSum;
+    bool const isDateExact = plain.version.time.tv_nsec != 0 && container.version.time.tv_nsec != 0;
+    return (!areTextsKnown && isDateExact && isSameTime(plain.version.time, container.version.time)) ||
+           plain.checkSumOfAll() == container.checkSum;
 }
 
 // Records what is alike on both sides and unknown to the lists in the first folder of the queue, and queues its
@@ -138,13 +142,11 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
         }
         if (other.kind != entry->version.kind || !isSameTime(other.time, entry->version.time))
             continue;
-        CopyOrigin const original(source, path, *pair.copyHandler);
-        if (!isFolder && (original.version() != entry->version || original.isSavedSince() ||
-                          !original.isCopiedTo(counterpart, other, *pair.copyHandler) ||
-                          hasOtherText(original, counterpart, *pair.copyHandler)))
+        Reading const here(source, path, *pair.copyHandler), there(dest, counterpart, *pair.copyHandler);
+        if (!isFolder && !areAlike(here, there))
             continue;
-        source.states[stateKey(path, isFolder)] = original.stateEntry();
-        dest.setState(counterpart, original, *pair.copyHandler);
+        source.setState(here);
+        dest.setState(there);
     }
 }
 

@@ -198,10 +198,10 @@ private:
     {
         return std::ranges::all_of(from.keptVersions(path, to), [&](std::wstring const& copy) {
             std::wstring const counterpart = to.counterpartOf(from, copy, false);
-            std::optional<CopyOrigin> const origin = pair_.doCopy(copy, counterpart, copyTries);
-            if (origin)
-                pair_.recordCopy(from, copy, to, counterpart, *origin);
-            return origin.has_value();
+            std::optional<PairParts::Copy> const made = pair_.doCopy(copy, counterpart, copyTries);
+            if (made)
+                pair_.recordCopy(from, copy, to, counterpart, *made);
+            return made.has_value();
         });
     }
 
@@ -236,19 +236,19 @@ private:
         if (!pair_.mayReplace(target, there))
             return !isNameTaken(from, change, target);
         pair_.carryParents(from, change.fullPath, to);
-        std::optional<CopyOrigin> const origin = pair_.doCopy(change.fullPath, target, copyTries);
-        if (!origin && from.isStray(change) && !ItemVersion::at(change.fullPath)) {
+        std::optional<PairParts::Copy> const made = pair_.doCopy(change.fullPath, target, copyTries);
+        if (!made && from.isStray(change) && !ItemVersion::at(change.fullPath)) {
             // It has moved. The container of its name may have been deleted in favour of it, and mustn't be missed.
             from.delState(from.pathFor(from.changeKey(change.fullPath, false), false), false);
             to.delState(target, false);
             return true;
         }
-        if (!origin && from.isStray(change) && isCloudClients(from.folder, change.fullPath))
+        if (!made && from.isStray(change) && isCloudClients(from.folder, change.fullPath))
             return true;
-        if (!origin)
+        if (!made)
             // It may have been saved or deleted during the copy.
             return !pair_.mayReplace(target, ItemVersion::at(target)) || !ItemVersion::at(change.fullPath);
-        pair_.recordCopy(from, change.fullPath, to, target, *origin);
+        pair_.recordCopy(from, change.fullPath, to, target, *made);
         return true;
     }
 
@@ -329,7 +329,7 @@ private:
     void keepBothVersions(SyncObject const& change1, SyncObject const& change2)
     {
         std::wstring path1 = change1.fullPath, path2 = change2.fullPath;
-        CopyOrigin const origin1(tree1_, path1, *pair_.copyHandler), origin2(tree2_, path2, *pair_.copyHandler);
+        Reading const kept1(tree1_, path1, *pair_.copyHandler), kept2(tree2_, path2, *pair_.copyHandler);
         std::vector<std::wstring> const copies = pair_.copyHandler->conflictCopy(path1, path2);
         if (copies.size() != 2) {
             reportFailure(change1);
@@ -337,24 +337,24 @@ private:
         }
         std::wstring const copy2 = pair_.copyHandler->handleExtension(copies[0]),
                            copy1 = pair_.copyHandler->handleExtension(copies[1]);
-        recordKeptVersion(tree1_, path1, origin1, copy1);
-        recordKeptVersion(tree2_, path2, origin2, copy2);
-        recordSecondVersion(tree1_, copy2, origin2, tree2_);
-        recordSecondVersion(tree2_, copy1, origin1, tree1_);
+        recordKeptVersion(tree1_, kept1, copy1);
+        recordKeptVersion(tree2_, kept2, copy2);
+        recordSecondVersion(tree1_, copy2, tree2_);
+        recordSecondVersion(tree2_, copy1, tree1_);
     }
 
     // The container of a plain file's own name holds the other version. Only that of the copy tells its check sum.
-    void recordKeptVersion(Tree& tree, std::wstring const& path, CopyOrigin const& origin, std::wstring const& copy)
+    void recordKeptVersion(Tree& tree, Reading const& kept, std::wstring const& copy)
     {
-        StateEntry& entry = tree.states[path] = origin.stateEntry();
+        tree.setState(kept);
         if (!tree.isEncrypted)
-            entry.checkSum = pair_.copyHandler->checkSumOf(copy);
+            tree.states[kept.path].checkSum = pair_.copyHandler->checkSumOf(copy);
     }
 
     // It stays on its own side. One that was there already may look new, or deleted on the other side.
-    void recordSecondVersion(Tree& tree, std::wstring const& copy, CopyOrigin const& origin, Tree& other)
+    void recordSecondVersion(Tree& tree, std::wstring const& copy, Tree& other)
     {
-        tree.setState(copy, origin, *pair_.copyHandler);
+        tree.setState(Reading(tree, copy, *pair_.copyHandler));
         other.delState(other.counterpartOf(tree, copy, false), false);
         for (Tree* const side : {&tree, &other})
             side->changes.erase(tree.changeKey(copy, false));

@@ -1,8 +1,8 @@
 #include "engine/tree.h"
 
-#include "engine/copy_origin.h"
 #include "engine/engine_log.h"
 #include "engine/ignored_files.h"
+#include "engine/reading.h"
 #include "engine/recorded_files.h"
 #include "support/clock.h"
 #include "support/path_relations.h"
@@ -136,12 +136,10 @@ std::vector<std::wstring> Tree::keptVersions(std::wstring const& path, Tree cons
     return copies;
 }
 
-void Tree::setState(std::wstring const& path, CopyOrigin const& origin, ISyncCopyHandler& handler)
+void Tree::setState(Reading const& item)
 {
-    SYNCPAIR_DEBUG("setState() %s", nativeFromWide(path).c_str());
-    // When the disk fails now, nobody knows the copy's text. What was known of the old one would stand for it.
-    StateEntry& entry = states[stateKey(path, origin.version().kind == ItemKind::folder)] = {};
-    entry = origin.stateEntryOfCopy(*this, path, handler);
+    SYNCPAIR_DEBUG("setState() %s", nativeFromWide(item.path).c_str());
+    states[stateKey(item.path, item.version.kind == ItemKind::folder)] = item.stateEntry();
 }
 
 void Tree::delState(std::wstring const& path, bool isFolder)

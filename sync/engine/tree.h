@@ -21,8 +21,7 @@
 
 namespace Daxel {
 
-class CopyOrigin;
-class ISyncCopyHandler;
+struct Reading;
 
 // What the scans found, by the names that changeKey gives.
 using SyncList = std::map<std::wstring, SyncObject>;
@@ -109,8 +108,7 @@ struct Tree {
     // After a conflict each tree has its own version of the file, and a copy of the other one's beside it. The copies
     // that the other tree lacks: nobody looks for a plain file in the encrypted one.
     std::vector<std::wstring> keptVersions(std::wstring const& path, Tree const& other) const;
-    // Records a copy, also when it's gone already: only what is recorded can be missed.
-    void setState(std::wstring const& path, CopyOrigin const& origin, ISyncCopyHandler& handler);
+    void setState(Reading const& item);
     // With a folder goes all that is recorded below it; so it does in the next one.
     void delState(std::wstring const& path, bool isFolder);
     void updateStateListByParent(std::wstring const& fromParent, std::wstring const& toParent, bool isFolder);

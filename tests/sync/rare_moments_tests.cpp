@@ -974,7 +974,7 @@ TEST_F(RareMoments, AFolderTakesTheNameOfARenamedFileBeforeTheEngineIsKilled)
     EXPECT_EQ(container("b"), "from the user");
 }
 
-// Nobody knows which of the two the user has seen, and the other device's clock is ahead.
+// The copy held the second text, so that is what the user has seen. The other device's clock is ahead.
 TEST_F(RareMoments, AContainerIsReplacedDuringItsCopyAndTheCopyIsSavedOver)
 {
     saveContainer("a", "first");
@@ -990,7 +990,7 @@ TEST_F(RareMoments, AContainerIsReplacedDuringItsCopyAndTheCopyIsSavedOver)
     handler->afterCopy = {};
     cycle();
     cycle();
-    expectTexts({"second", "from the user"});
+    expectTexts({"from the user"});
 }
 
 // The end came between the writing of the two.

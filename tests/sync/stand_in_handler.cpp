@@ -14,6 +14,15 @@
 
 namespace Daxel {
 
+namespace {
+
+std::uint32_t checkSumOfText(std::string const& text)
+{
+    return ~zucrc32(reinterpret_cast<std::uint8_t const*>(text.data()), static_cast<std::uint32_t>(text.size()), ~0U);
+}
+
+} // namespace
+
 StandInHandler::StandInHandler(std::wstring inside, std::wstring outside, unsigned seed)
     : inside_(std::move(inside)), outside_(std::move(outside)), random_(seed)
 {
@@ -32,11 +41,12 @@ bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem:
         return false;
     boost::filesystem::path const target = handleExtension(destination.wstring());
     boost::filesystem::create_directories(target.parent_path());
-    ItemVersion const sourceBefore = ItemVersion::at(source.native()), targetBefore = ItemVersion::at(target.native());
+    ItemVersion const targetBefore = ItemVersion::at(target.native());
 
     auto const isDisturbed = [&] { return duringCopy && !duringCopy(source); };
     if (readsLate && isDisturbed())
         return false;
+    ItemVersion const sourceBefore = ItemVersion::at(source.native());
     boost::filesystem::ifstream in(source, std::ios::binary);
     if (!in)
         return false;
@@ -46,17 +56,19 @@ bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem:
 
     boost::filesystem::path const finished = target.parent_path() / ".daxel.stand-in.akf";
     boost::filesystem::ofstream out(finished, std::ios::binary);
-    lastCopy_ =
-        liesIn(inside_, source.wstring()) ? containerOf(content, random_, sourceBefore.time.tv_sec) : textIn(content);
-    out << lastCopy_;
+    bool const isPlain = liesIn(inside_, source.wstring());
+    std::string const text = isPlain ? content : textIn(content);
+    out << (isPlain ? containerOf(text, random_, sourceBefore.time.tv_sec) : text);
     out.close();
     if (!out)
         throw boost::system::system_error(boost::system::errc::make_error_code(boost::system::errc::io_error));
-    bool const isDelivered = deliverCopy(finished, sourceBefore, target, targetBefore);
+    std::optional<ItemVersion> const copy = deliverCopy(finished, sourceBefore, target, targetBefore);
+    if (copy)
+        lastCopy_ = {sourceBefore, *copy, checkSumOfText(text)};
     boost::filesystem::remove(finished);
     if (afterCopy)
         afterCopy();
-    return isDelivered;
+    return copy.has_value();
 }
 
 bool StandInHandler::copyDir(boost::filesystem::path, boost::filesystem::path destination)
@@ -114,14 +126,7 @@ std::optional<std::uint32_t> StandInHandler::checkSumOf(std::wstring const& cont
     boost::filesystem::path const file(container);
     if (!boost::filesystem::exists(file))
         return std::nullopt;
-    std::string const text = textIn(readFile(file.native()));
-    return ~zucrc32(reinterpret_cast<std::uint8_t const*>(text.data()), static_cast<std::uint32_t>(text.size()), ~0U);
-}
-
-bool StandInHandler::isLastCopy(std::wstring const& container)
-{
-    boost::filesystem::path const file(container);
-    return boost::filesystem::exists(file) && readFile(file.native()) == lastCopy_;
+    return checkSumOfText(textIn(readFile(file.native())));
 }
 
 std::string StandInHandler::containerOf(std::string_view text, std::mt19937& random, std::time_t savedAt)

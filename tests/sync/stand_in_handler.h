@@ -26,6 +26,7 @@ public:
     std::function<bool(std::wstring const& from, std::wstring const& to)> allowRename;
 
     bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) override;
+    Copied lastCopy() const override { return lastCopy_; }
     bool copyDir(boost::filesystem::path source, boost::filesystem::path destination) override;
     std::vector<std::wstring> conflictCopy(std::wstring& a, std::wstring& b) override;
     std::wstring handleExtension(std::wstring path) override;
@@ -34,7 +35,6 @@ public:
     bool mayRename(std::wstring from, std::wstring to) override;
     std::optional<timespec> savedAt(std::wstring const& container) override;
     std::optional<std::uint32_t> checkSumOf(std::wstring const& container) override;
-    bool isLastCopy(std::wstring const& container) override;
 
     // For a test that plays another device.
     static std::string containerOf(std::string_view text, std::mt19937& random, std::time_t savedAt = 0);
@@ -43,7 +43,7 @@ public:
 private:
     std::wstring inside_, outside_;
     std::mt19937 random_;
-    std::string lastCopy_;
+    Copied lastCopy_;
 };
 
 } // namespace Daxel
