@@ -69,7 +69,7 @@ StateEntry entryOfCopied(Reading const& now, ItemVersion const& then, std::uint3
     bool const isSameText =
         now.checkSum ? now.checkSum == checkSum : isUntouched(now.version, then) || now.checkSumOfAll() == checkSum;
     if (!isSameText)
-        return {.time = then.time.tv_sec};
+        return StateEntry::dated(then.time.tv_sec);
     StateEntry entry = now.stateEntry();
     entry.checkSum = checkSum;
     return entry;

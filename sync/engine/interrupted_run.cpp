@@ -98,12 +98,12 @@ void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& 
     } else if (text && text == checkSum) {
         // Still what it was made as: the user has only gone on with the original, or deleted it.
         to.setState(made);
-        from.states[original.path] = {};
+        from.states[original.path] = StateEntry::dated();
     } else if (there) {
         // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place, or
         // it was moved away and makes room for a new file. Dates of two clocks can't tell, so both are kept.
-        to.states[copy] = StateEntry::uncertain();
-        from.states[original.path] = {};
+        to.states[copy] = StateEntry::undated();
+        from.states[original.path] = StateEntry::dated();
     }
 }
 

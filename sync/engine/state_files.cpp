@@ -137,8 +137,8 @@ void recordWhatIsAlike(PairParts& pair, std::deque<std::wstring>& folders)
         // After steps that nobody has noted, the container may be a copy of what the user has replaced since, even by
         // an older file. Then dates don't tell which of two texts is the newer one.
         if (isMarked && !isFolder && other.kind == ItemKind::file) {
-            source.states[path] = {};
-            dest.states[counterpart] = StateEntry::uncertain();
+            source.states[path] = StateEntry::dated();
+            dest.states[counterpart] = StateEntry::undated();
         }
         if (other.kind != entry->version.kind || !isSameTime(other.time, entry->version.time))
             continue;

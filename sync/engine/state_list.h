@@ -26,8 +26,10 @@ struct StateEntry {
     // container tells nothing else about its text.
     std::optional<std::uint32_t> checkSum{};
 
-    // For a file whose text may be any: no date makes it older or newer than another one.
-    static StateEntry uncertain() { return {.time = std::numeric_limits<std::time_t>::max()}; }
+    // For files whose text nobody knows: whatever is there counts as changed. Beside a change on the other side, a date
+    // after this time tells which of them is newer, or no date does, and both are kept.
+    static StateEntry dated(std::time_t time = 0) { return {.time = time}; }
+    static StateEntry undated() { return {.time = std::numeric_limits<std::time_t>::max()}; }
 
     // Folders' hashes begin with "+", files' never do.
     bool isFolder() const { return hash.starts_with(L'+'); }
