@@ -44,7 +44,7 @@ public:
 
     // decrypting_copy.cpp
     bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) override;
-    Copied lastCopy() const override { return made; }
+    Copied lastCopy() const override { return copied; }
     bool copyDecrypt(boost::filesystem::path const& source, boost::filesystem::path const& destination);
     std::optional<timespec> savedAt(std::wstring const& container) override;
     std::optional<std::uint32_t> checkSumOf(std::wstring const& container) override;
@@ -150,12 +150,11 @@ private:
     // here can have read it.
     bool isLocked(boost::filesystem::path const& container);
 
-    // decrypting_copy.cpp. Answers whether there is a copy.
-    bool noteCopy(ItemVersion const& source, std::optional<ItemVersion> const& copy, std::uint32_t checkSum);
-    // Logs why a file isn't copied, and only once while it stays like that: the engine tries again in every cycle.
+    // decrypting_copy.cpp. Logs why a file isn't copied, and only once while it stays like that: the engine tries again
+    // in every cycle.
     void reportFailure(boost::filesystem::path const& source, std::string const& reason);
 
-    Copied made;
+    Copied copied;
     DiskRefusals refusals;
     std::map<std::string, std::string> failures; // the reasons, by source
 };

@@ -68,19 +68,12 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
                                       std::to_string(status));
             return false;
         }
-        return noteCopy(sourceBefore, deliverCopy(file, sourceBefore, target, targetBefore), facts.checkSum);
+        copied = {sourceBefore, facts.checkSum};
+        return deliverCopy(file, sourceBefore, target, targetBefore);
     } catch (boost::system::system_error const& error) {
         refusals.note(job, error);
         throw;
     }
-}
-
-bool CryptoSyncCopyHandler::noteCopy(ItemVersion const& source, std::optional<ItemVersion> const& copy,
-                                     std::uint32_t checkSum)
-{
-    if (copy)
-        made = {source, *copy, checkSum};
-    return copy.has_value();
 }
 
 void CryptoSyncCopyHandler::reportFailure(boost::filesystem::path const& source, std::string const& reason)

@@ -79,9 +79,9 @@ int packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
 
 // Puts a container in the place of one that nobody here can have read. What that one holds stays beside it. The copy is
 // made first: missed for a moment, the old one would count as deleted.
-std::optional<ItemVersion> replaceLocked(boost::filesystem::path const& container, ItemVersion const& sourceBefore,
-                                         boost::filesystem::path const& target, ItemVersion const& targetBefore,
-                                         boost::filesystem::path const& copy)
+bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& sourceBefore,
+                   boost::filesystem::path const& target, ItemVersion const& targetBefore,
+                   boost::filesystem::path const& copy)
 {
     boost::filesystem::copy_file(target, copy);
     auto const isStillThere = [&] { return ItemVersion::at(target.native()) == targetBefore; };
@@ -89,21 +89,21 @@ std::optional<ItemVersion> replaceLocked(boost::filesystem::path const& containe
     boost::filesystem::path const kept =
         conflictPath(name.substr(0, name.size() - containerExtension.size())).append(containerExtension);
     if (!isStillThere() || !deliverCopy(copy, targetBefore, kept, {}))
-        return std::nullopt;
+        return false;
     // Each further attempt would add one.
     auto const takeBack = [&] {
         if (isStillThere())
             remove(kept);
     };
     try {
-        if (auto const placed = deliverCopy(container, sourceBefore, target, targetBefore))
-            return placed;
+        if (deliverCopy(container, sourceBefore, target, targetBefore))
+            return true;
     } catch (boost::system::system_error const&) {
         takeBack();
         throw;
     }
     takeBack();
-    return std::nullopt;
+    return false;
 }
 
 } // namespace
@@ -190,10 +190,10 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
                 reportFailure(source, "It can't be packed, status " + std::to_string(status));
             return false;
         }
-        auto const copy = targetBefore.kind == ItemKind::file && isLocked(target)
-                              ? replaceLocked(container, sourceBefore, target, targetBefore, folder.file("locked"))
-                              : deliverCopy(container, sourceBefore, target, targetBefore);
-        return noteCopy(sourceBefore, copy, facts.checkSum);
+        copied = {sourceBefore, facts.checkSum};
+        if (targetBefore.kind == ItemKind::file && isLocked(target))
+            return replaceLocked(container, sourceBefore, target, targetBefore, folder.file("locked"));
+        return deliverCopy(container, sourceBefore, target, targetBefore);
     } catch (boost::system::system_error const& error) {
         refusals.note(job, error);
         throw;

@@ -7,6 +7,7 @@
 
 #include <boost/filesystem/operations.hpp>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
@@ -61,17 +62,18 @@ void touch(Tree const& tree, std::wstring const& folder, std::time_t time)
         SYNCPAIR_DEBUG("touch() failed for %s", nativeFromWide(folder).c_str());
 }
 
-// What the lists get to know of a file that had the copied text when it was like that. Saved since, it looks new to the
-// next scan.
-StateEntry entryOfCopied(Reading const& now, ItemVersion const& then, std::uint32_t checkSum)
+// What the lists get to know of a file that was copied, or of its copy. Saved since, it looks new to the next scan.
+StateEntry entryAfterCopy(Reading const& now, bool isCertain, ISyncCopyHandler::Copied const& copied)
 {
-    // A large one is read to its end only if anybody has touched it.
+    std::time_t const time = copied.source.time.tv_sec;
+    // A large file is read to its end only if anybody may have been there.
     bool const isSameText =
-        now.checkSum ? now.checkSum == checkSum : isUntouched(now.version, then) || now.checkSumOfAll() == checkSum;
+        now.checkSum ? now.checkSum == copied.checkSum : isCertain || now.checkSumOfAll() == copied.checkSum;
     if (!isSameText)
-        return StateEntry::dated(then.time.tv_sec);
+        return StateEntry::dated(time);
     StateEntry entry = now.stateEntry();
-    entry.checkSum = checkSum;
+    entry.time = std::min(entry.time, time); // a cloud client may have dated it anew
+    entry.checkSum = copied.checkSum;
     return entry;
 }
 
@@ -125,7 +127,7 @@ std::optional<PairParts::Copy> PairParts::doCopy(std::wstring const& source, std
                 SYNCPAIR_DEBUG("copyHandler->copyFile() failed for %s", nativeFromWide(source).c_str());
                 return std::nullopt;
             }
-            copy.file = copyHandler->lastCopy();
+            copy.text = copyHandler->lastCopy();
             bool const isEncrypted = !from.isEncrypted;
             SYNCPAIR_INFO("{ST}\t%s\t%s", isEncrypted ? "encrypt" : "decrypt", nativeFromWide(source).c_str());
             putNotification(L"SYNC", std::wstring(isEncrypted ? L"Copied (encrypted) " : L"Copied (decrypted) ")
@@ -158,7 +160,7 @@ void PairParts::carryParents(Tree& from, std::wstring const& path, Tree& to)
 void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std::wstring const& target,
                            Copy const& copy)
 {
-    auto const& [original, file] = copy;
+    auto const& [original, copied] = copy;
     if (original.version.kind == ItemKind::folder) {
         touch(to, target, original.version.time.tv_sec);
         from.states[stateKey(source, true)] = original.stateEntry();
@@ -167,11 +169,13 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
             made.hash = L"+";
         return;
     }
-    StateEntry& entry = from.states[source] = entryOfCopied(original, file.source, file.checkSum);
+    // When the disk fails now, what was known of the old texts mustn't stand for the new one.
+    from.states[source] = to.states[target] = StateEntry::dated();
     // The handler may have waited for the file to rest, and copied what was saved meanwhile.
-    if (entry.hash.empty())
-        entry = entryOfCopied(Reading(from, source, *copyHandler), file.source, file.checkSum);
-    to.states[target] = entryOfCopied(Reading(to, target, *copyHandler), file.copy, file.checkSum);
+    Reading const here = original.isSavedSince() ? Reading(from, source, *copyHandler) : original;
+    from.states[source] = entryAfterCopy(here, isUntouched(here.version, copied.source), copied);
+    Reading const there(to, target, *copyHandler);
+    to.states[target] = entryAfterCopy(there, isExactlySameTime(there.version.time, copied.source.time), copied);
 }
 
 Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)

@@ -32,17 +32,19 @@ bool PairParts::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
         putNotification(L"ERROR", std::wstring(L"Could not copy ").append(lastComponent(container)));
         return false;
     }
-    bool const areEqual = haveEqualContents(plain, decrypted);
-    // The next scan will tell which is newer.
-    if (plainBefore.isSavedSince() || containerBefore.isSavedSince())
-        return false;
-    if (!areEqual)
-        return plainBefore.version == (isSource1 ? so1 : so2).version &&
-               containerBefore.version == (isSource1 ? so2 : so1).version;
+    if (!haveEqualContents(plain, decrypted)) {
+        // After another save the next scan will tell which is newer.
+        auto const isAsScanned = [](Reading const& before, SyncObject const& change) {
+            return before.version == change.version && !before.isSavedSince();
+        };
+        return isAsScanned(plainBefore, isSource1 ? so1 : so2) && isAsScanned(containerBefore, isSource1 ? so2 : so1);
+    }
     SYNCPAIR_DEBUG("isFileConflictCopy() Content is identical for %s and %s", nativeFromWide(plain).c_str(),
                    nativeFromWide(container).c_str());
-    source.setState(plainBefore);
-    dest.setState(containerBefore);
+    if (containerBefore.hasTextOf(plainBefore)) {
+        source.setState(plainBefore);
+        dest.setState(containerBefore);
+    }
     return false;
 }
 

@@ -25,9 +25,9 @@ public:
     virtual bool copyFile(boost::filesystem::path source, boost::filesystem::path destination) = 0;
 
     // What the last copyFile that answered true has copied: it may have waited for the file to rest, and anybody may
-    // have saved either file since.
+    // have saved it since.
     struct Copied {
-        ItemVersion source, copy;
+        ItemVersion source;
         std::uint32_t checkSum = 0; // the CRC-32 of the text
     };
     virtual Copied lastCopy() const = 0;

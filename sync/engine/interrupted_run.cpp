@@ -91,11 +91,10 @@ void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& 
     if (!areFiles || isOld)
         return;
     pair.dirty = true;
-    std::optional<std::uint32_t> const text = now ? made.checkSumOfAll() : std::nullopt;
-    if (text && text == original.checkSumOfAll()) {
+    if (made.hasTextOf(original)) {
         from.setState(original);
         to.setState(made);
-    } else if (text && text == checkSum) {
+    } else if (checkSum && checkSum == made.checkSumOfAll()) {
         // Still what it was made as: the user has only gone on with the original, or deleted it.
         to.setState(made);
         from.states[original.path] = StateEntry::dated();

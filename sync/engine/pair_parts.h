@@ -66,7 +66,7 @@ struct PairParts {
     // carry_across.cpp. doCopy answers what was copied, if it was.
     struct Copy {
         Reading original; // when the copy began
-        ISyncCopyHandler::Copied file;
+        ISyncCopyHandler::Copied text;
     };
     std::optional<Copy> doCopy(std::wstring const& source, std::wstring const& destination, int tries);
     // Makes the folders that hold the item in the other tree too. Made in passing, they would be missing in the state

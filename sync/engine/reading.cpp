@@ -36,6 +36,12 @@ std::optional<std::uint32_t> Reading::checkSumOfAll() const
     return checkSum || path.ends_with(containerExtension) ? checkSum : checkSumOfFile(nativeFromWide(path));
 }
 
+bool Reading::hasTextOf(Reading const& other) const
+{
+    std::optional<std::uint32_t> const text = checkSumOfAll();
+    return text && text == other.checkSumOfAll();
+}
+
 StateEntry Reading::stateEntry() const
 {
     StateEntry entry{.hash = hash, .checkSum = checkSum};

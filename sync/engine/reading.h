@@ -22,8 +22,9 @@ struct Reading {
     // Not by the date alone: a file that was saved can have got its old text back, and the old date with it.
     bool isSavedSince() const;
     StateEntry stateEntry() const;
-    // Reads a large plain file to its end.
+    // These two read a large plain file to its end.
     std::optional<std::uint32_t> checkSumOfAll() const;
+    bool hasTextOf(Reading const& other) const;
 
     std::wstring path;
     std::time_t began;

@@ -104,9 +104,8 @@ bool isAnyKnown(PairParts const& pair, std::wstring const& plain, ItemVersion co
 bool areAlike(Reading const& plain, Reading const& container)
 {
     bool const areTextsKnown = plain.checkSum && container.checkSum;
-    bool const isDateExact = plain.version.time.tv_nsec != 0 && container.version.time.tv_nsec != 0;
-    return (!areTextsKnown && isDateExact && isSameTime(plain.version.time, container.version.time)) ||
-           plain.checkSumOfAll() == container.checkSum;
+    return (!areTextsKnown && isExactlySameTime(plain.version.time, container.version.time)) ||
+           container.hasTextOf(plain);
 }
 
 // Records what is alike on both sides and unknown to the lists in the first folder of the queue, and queues its

@@ -339,8 +339,8 @@ private:
                            copy1 = pair_.copyHandler->handleExtension(copies[1]);
         recordKeptVersion(tree1_, kept1, copy1);
         recordKeptVersion(tree2_, kept2, copy2);
-        recordSecondVersion(tree1_, copy2, tree2_);
-        recordSecondVersion(tree2_, copy1, tree1_);
+        recordSecondVersion(tree1_, copy2, kept2, tree2_);
+        recordSecondVersion(tree2_, copy1, kept1, tree1_);
     }
 
     // The container of a plain file's own name holds the other version. Only that of the copy tells its check sum.
@@ -352,9 +352,11 @@ private:
     }
 
     // It stays on its own side. One that was there already may look new, or deleted on the other side.
-    void recordSecondVersion(Tree& tree, std::wstring const& copy, Tree& other)
+    void recordSecondVersion(Tree& tree, std::wstring const& copy, Reading const& original, Tree& other)
     {
-        tree.setState(Reading(tree, copy, *pair_.copyHandler));
+        tree.states[copy] = StateEntry::dated(original.version.time.tv_sec);
+        if (Reading const now(tree, copy, *pair_.copyHandler); now.hasTextOf(original))
+            tree.setState(now);
         other.delState(other.counterpartOf(tree, copy, false), false);
         for (Tree* const side : {&tree, &other})
             side->changes.erase(tree.changeKey(copy, false));

@@ -4,6 +4,7 @@
 #include "engine/ignored_files.h"
 #include "engine/reading.h"
 #include "engine/recorded_files.h"
+#include "support/clock.h"
 #include "support/path_relations.h"
 
 #include <Brimcore/foundation/text_conversion.h>
@@ -67,7 +68,8 @@ void Tree::noteReturn(SyncObject const& change)
     if (change.isFolder)
         return;
     // A save on the other side may be what the user goes on with, and seem newer than his next one by another clock.
-    states[change.fullPath] = change.deletion && !isBack(change) ? StateEntry::dated() : StateEntry::undated();
+    states[change.fullPath] =
+        change.deletion ? StateEntry::dated(isBack(change) ? Clock::now() + 1 : 0) : StateEntry::undated();
 }
 
 bool Tree::isAsKnown(std::wstring const& path, ItemVersion const& now) const

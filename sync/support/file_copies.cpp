@@ -52,14 +52,13 @@ std::wstring conflictPath(std::wstring const& path, std::time_t now)
     return conflictStem(path).append(L".").append(std::to_wstring(now)).append(conflictExtension);
 }
 
-std::optional<ItemVersion> deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sourceBefore,
-                                       boost::filesystem::path const& target, ItemVersion const& targetBefore,
-                                       bool mayGrow)
+bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sourceBefore,
+                 boost::filesystem::path const& target, ItemVersion const& targetBefore, bool mayGrow)
 {
     timespec const times[] = {{0, UTIME_OMIT}, sourceBefore.time};
     if (utimensat(AT_FDCWD, finished.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0)
         fail("Could not set the time", finished, target, {errno, std::generic_category()});
-    ItemVersion const ready = ItemVersion::at(finished.native());
+    ItemVersion const ready = mayGrow ? ItemVersion::at(finished.native()) : ItemVersion();
     bool isUnchanged = true;
     std::error_code const error = replaceFile(
         finished.native(), target.native(), {.replace = bool(targetBefore), .keepMode = bool(targetBefore)}, [&] {
@@ -68,11 +67,7 @@ std::optional<ItemVersion> deliverCopy(boost::filesystem::path const& finished, 
         });
     if (error && isUnchanged && error != std::errc::file_exists)
         fail("Could not replace", finished, target, error);
-    if (error)
-        return std::nullopt;
-    // Somebody may have saved there already.
-    ItemVersion const now = ItemVersion::at(target.native());
-    return now == ready ? now : ready;
+    return !error;
 }
 
 void moveWithoutReplacing(boost::filesystem::path const& from, boost::filesystem::path const& to)

@@ -8,7 +8,6 @@
 #include <boost/filesystem/path.hpp>
 
 #include <ctime>
-#include <optional>
 #include <string>
 
 namespace Daxel {
@@ -20,12 +19,11 @@ bool haveEqualContents(boost::filesystem::path const& a, boost::filesystem::path
 std::wstring conflictPath(std::wstring const& path, std::time_t now = Clock::now());
 
 // The last step of every copyFile. Gives the finished file the time that its source had when the copy began, and moves
-// it to the target. Answers the file there, or nothing when the target isn't any more what it was then: somebody has
-// saved there, and that is newer. Throws a boost::filesystem::filesystem_error when the file system fails; the target
-// is untouched then. A finished file that others can reach may still grow, and stays in that case.
-std::optional<ItemVersion> deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sourceBefore,
-                                       boost::filesystem::path const& target, ItemVersion const& targetBefore,
-                                       bool mayGrow = false);
+// it to the target. False when the target isn't any more what it was then: somebody has saved there, and that is newer.
+// Throws a boost::filesystem::filesystem_error when the file system fails; the target is untouched then. A finished
+// file that others can reach may still grow, and stays in that case.
+bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sourceBefore,
+                 boost::filesystem::path const& target, ItemVersion const& targetBefore, bool mayGrow = false);
 
 // Makes missing parents. What stands at the target stays, and then this throws like deliverCopy. A folder can't leave
 // its file system.

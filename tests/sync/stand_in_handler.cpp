@@ -62,13 +62,12 @@ bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem:
     out.close();
     if (!out)
         throw boost::system::system_error(boost::system::errc::make_error_code(boost::system::errc::io_error));
-    std::optional<ItemVersion> const copy = deliverCopy(finished, sourceBefore, target, targetBefore);
-    if (copy)
-        lastCopy_ = {sourceBefore, *copy, checkSumOfText(text)};
+    lastCopy_ = {sourceBefore, checkSumOfText(text)};
+    bool const isDelivered = deliverCopy(finished, sourceBefore, target, targetBefore);
     boost::filesystem::remove(finished);
     if (afterCopy)
         afterCopy();
-    return copy.has_value();
+    return isDelivered;
 }
 
 bool StandInHandler::copyDir(boost::filesystem::path, boost::filesystem::path destination)

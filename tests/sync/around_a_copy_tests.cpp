@@ -1,0 +1,231 @@
+// What becomes of a file that is changed in the very moments around its copy.
+
+#include "synced_folders.h"
+
+#include "support/clock.h"
+
+#include <random>
+#include <utility>
+
+namespace Daxel {
+namespace {
+
+namespace fs = std::filesystem;
+
+class AroundACopy : public SyncedFolders {
+protected:
+    std::string const large = std::string(6'000'000, 'x');
+};
+
+// The handler waits for it to rest, and packs the finished text.
+TEST_F(AroundACopy, ALargeFileIsFinishedWhileItsCopyWaitsForIt)
+{
+    savePlain("film.part", large);
+    int copies = 0;
+    handler->readsLate = true;
+    handler->duringCopy = [&](boost::filesystem::path const&) {
+        if (++copies == 1)
+            savePlain("film.part", large + "the end");
+        return true;
+    };
+    cycle();
+    cycle();
+    EXPECT_EQ(copies, 1);
+    fs::rename(inside / "film.part", inside / "film");
+    cycle();
+    cycle();
+    EXPECT_EQ(copies, 1);
+    EXPECT_TRUE(container("film") == large + "the end");
+}
+
+// Another participant has only encrypted it once more.
+TEST_F(AroundACopy, AContainerIsEncryptedAnewWhileItIsCopied)
+{
+    saveContainer("a", "text");
+    int copies = 0;
+    handler->readsLate = true;
+    handler->duringCopy = [&](boost::filesystem::path const&) {
+        if (++copies == 1)
+            saveContainer("a", "text");
+        return true;
+    };
+    cycle();
+    cycle();
+    EXPECT_EQ(copies, 1);
+}
+
+// The first of the two copies is there while the second one is still being made.
+TEST_F(AroundACopy, TheCopyThatAConflictLeavesIsSavedAtOnce)
+{
+    savePlain("a", "from the user");
+    saveContainer("a", "from another device");
+    std::string merged;
+    auto const save = [&] {
+        for (auto const& [name, text] : plainTree())
+            if (name.ends_with(".daxel_conflict") && merged.empty()) {
+                merged = name;
+                savePlain(name, "both in one");
+            }
+    };
+    handler->afterCopy = save;
+    cycle();
+    handler->afterCopy = {};
+    ASSERT_FALSE(merged.empty());
+    cycle();
+    cycle();
+    EXPECT_EQ(plain(merged), "both in one");
+    EXPECT_EQ(container(merged), "both in one");
+}
+
+// A program deletes the old file and writes a new one, right between two looks.
+TEST_F(AroundACopy, AFileThatWasMissedForAMomentIsSavedAgainMuchLater)
+{
+    savePlain("a", "first");
+    cycle();
+    fs::remove(inside / "a");
+    ++now;
+    pair->scanSrcChanges();
+    savePlain("a", "second");
+    pair->scanDestChanges();
+    pair->syncChanges();
+    pair->syncEnd();
+    now += 10;
+    saveContainer("a", "from another device");
+    now += 10;
+    savePlain("a", "the latest");
+    cycle();
+    cycle();
+    EXPECT_EQ(plainTree(), (std::map<std::string, std::string>{{"a", "the latest"}}));
+    EXPECT_EQ(container("a"), "the latest");
+}
+
+// The disk fails for a moment when the engine wants to see what it has copied.
+TEST_F(AroundACopy, TheOldTextComesBackAfterTheDiskHasFailedBehindACopy)
+{
+    for (int call = 1; call <= 6; ++call) {
+        std::string const folder = "d" + std::to_string(call), name = folder + "/a";
+        saveContainer(name, "old " + name);
+        cycle();
+        cycle();
+        int left = 0;
+        bool isBroken = false;
+        auto const repair = [&] {
+            if (std::exchange(isBroken, false)) {
+                fs::remove(inside / folder);
+                fs::rename(inside / "away", inside / folder);
+            }
+        };
+        Clock::now = [&] {
+            repair();
+            if (left > 0 && --left == 0) {
+                fs::rename(inside / folder, inside / "away");
+                fs::create_symlink(folder, inside / folder); // leads to itself: no path through it can be examined
+                isBroken = true;
+            }
+            return now;
+        };
+        ++now;
+        saveContainer(name, "new " + name);
+        handler->afterCopy = [&] { left = call; };
+        cycle();
+        repair();
+        left = 0;
+        handler->afterCopy = {};
+        Clock::now = [this] { return now; };
+        ASSERT_EQ(plain(name), "new " + name);
+        ++now;
+        savePlain(name, "old " + name); // the user takes the change back
+        cycle();
+        cycle();
+        EXPECT_EQ(plain(name), "old " + name) << call;
+        EXPECT_EQ(container(name), "old " + name) << call;
+    }
+}
+
+// As clients do with what has just come.
+TEST_F(AroundACopy, AContainerGetsAttributesWhileItIsComparedWithAnEqualFile)
+{
+    savePlain("a", "text");
+    saveContainer("a", "text");
+    handler->duringCopy = [this](boost::filesystem::path const&) {
+        fs::permissions(outside / "a.daxel", fs::perms::owner_exec, fs::perm_options::add);
+        return true;
+    };
+    cycle();
+    handler->duringCopy = {};
+    fs::remove(inside / "a");
+    cycle();
+    cycle();
+    EXPECT_EQ(plainTree().size(), 0);
+    EXPECT_EQ(encryptedTree().size(), 0);
+}
+
+// The service's clock is ahead of this one.
+TEST_F(AroundACopy, AContainerIsDatedAnewRightAfterItWasMade)
+{
+    savePlain("a", "first");
+    handler->afterCopy = [this] { setTime(outside / "a.daxel", now + 50); };
+    cycle();
+    handler->afterCopy = {};
+    std::time_t const begin = now;
+    std::mt19937 random(5);
+    writeFile(outside / "a.daxel", StandInHandler::containerOf("from another device", random, begin + 10));
+    setTime(outside / "a.daxel", begin + 60);
+    now += 20;
+    savePlain("a", "the latest");
+    cycle();
+    cycle();
+    EXPECT_EQ(plainTree(), (std::map<std::string, std::string>{{"a", "the latest"}}));
+}
+
+class DamagedContainers : public StandInHandler {
+public:
+    using StandInHandler::StandInHandler;
+    std::optional<std::uint32_t> checkSumOf(std::wstring const&) override { return std::nullopt; }
+};
+
+// Nothing is known of either text.
+TEST_F(AroundACopy, AFileVanishesWhileItIsComparedWithADamagedContainer)
+{
+    savePlain("a", "from the user");
+    saveContainer("a", "from another device, damaged");
+    pair = quietPair();
+    handler = new DamagedContainers(inside.wstring(), outside.wstring());
+    pair->setSyncCopyHandler(handler);
+    pair->setStatePath(state.wstring());
+    pair->setSourceFolder(inside.wstring());
+    pair->setDestFolder(outside.wstring());
+    pair->setTempFolder((top / "temp").wstring());
+    int calls = 0;
+    handler->duringCopy = [](boost::filesystem::path const&) { return false; };
+    Clock::now = [&] {
+        if (++calls == 1)
+            fs::rename(inside / "a", top / "a");
+        return now;
+    };
+    pair->initState();
+    Clock::now = [this] { return now; };
+    EXPECT_FALSE(fs::exists(inside / "a"));
+    cycle();
+    cycle();
+    EXPECT_TRUE(fs::exists(outside / "a.daxel"));
+}
+
+// As programs do that write a title into music or photos. Other files share the whole second of its date.
+TEST_F(AroundACopy, ALargeFileIsSavedUnderItsOldDateRightAfterItCame)
+{
+    saveContainer("a", large + "from another device");
+    handler->afterCopy = [&] {
+        savePlain("a", large + "from the user......");
+        setTime(inside / "a", ItemVersion::at((outside / "a.daxel").native()).time.tv_sec);
+    };
+    cycle();
+    handler->afterCopy = {};
+    cycle();
+    cycle();
+    EXPECT_TRUE(plain("a") == large + "from the user......");
+    EXPECT_TRUE(container("a") == large + "from the user......");
+}
+
+} // namespace
+} // namespace Daxel
