@@ -1,7 +1,7 @@
 #include "archive/writer/stored_name.h"
 
-#include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
+#include "foundation/files/write_failure.h"
 
 #include <Brimcore/archive/create_archive_file.h>
 
@@ -101,7 +101,7 @@ bool endsTheArchive(unsigned int status)
 
 bool endsTheArchive(ZuException const& failure)
 {
-    return endsTheArchive(failure.getStatus()) || FileStream::isWriteFailure(failure);
+    return endsTheArchive(failure.getStatus()) || dynamic_cast<WriteFailure const*>(&failure);
 }
 
 bool mayPass(unsigned int status)

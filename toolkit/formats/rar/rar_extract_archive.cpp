@@ -4,6 +4,7 @@
 #include "formats/rar/rar_volume_end.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
+#include "foundation/files/write_failure.h"
 
 #include <Brimcore/foundation/text_conversion.h>
 
@@ -28,7 +29,7 @@ constexpr unsigned int closingFailed = 300, readingFailed = 305;
         throw ZuFileException(ZuStatus::fileNotFound, path, 0);
     case Rar::createFailed:
         // Only of temporary files.
-        throw ZuFileException(ZuStatus::fileNotFound, path, ZuStatus::fileError);
+        throw WriteFailure(ZuStatus::fileNotFound, path);
     case Rar::closeFailed:
         throw ZuFileException(closingFailed, path, 0);
     case Rar::readFailed:
@@ -194,8 +195,7 @@ void RarExtractArchive::makeTemporaryFolder()
 try {
     g_pFileSystem->createTempFolder(temporaryFolder_, archiveOptions_->getTempPath());
 } catch (ZuException const& failure) {
-    // As for a write that has failed: whoever packs an entry would take it for one that can't be read.
-    throw ZuFileException(failure.getStatus(), archiveOptions_->getTempPath(), ZuStatus::fileError);
+    throw WriteFailure(failure.getStatus(), archiveOptions_->getTempPath());
 }
 
 bool RarExtractArchive::readHeader(std::span<char> comment)

@@ -3,6 +3,7 @@
 #include "foundation/files/broken_pipe.h"
 #include "foundation/files/file_system.h"
 #include "foundation/files/system_error_status.h"
+#include "foundation/files/write_failure.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -104,9 +105,8 @@ ZuPtr<FileStream> FileStream::createTemp(wchar_t const* folder, unsigned int* st
     }
     if (status)
         *status = result;
-    // As for a write that has failed: whoever packs a file would take it for one that can't be opened.
     else if (result)
-        throw ZuFileException(result, folder, ZuStatus::fileError);
+        throw WriteFailure(result, folder);
     if (result)
         return {};
     stream->descriptor_ = ::fileno(stream->file_);
@@ -207,21 +207,14 @@ void FileStream::checkOpen() const
 void FileStream::checkLoss() const
 {
     if (lossStatus_)
-        throw ZuFileException(lossStatus_, name_, ZuStatus::fileError);
+        throw WriteFailure(lossStatus_, name_);
 }
 
 void FileStream::failWriting(int error)
 {
     lossStatus_ = writingStatus(error);
     lossStart_ = std::min(lossStart_, position_);
-    throw ZuFileException(lossStatus_, name_, ZuStatus::fileError);
-}
-
-bool FileStream::isWriteFailure(ZuException const& failure)
-{
-    // The system's own errors are never as large.
-    auto const* const ofFile = dynamic_cast<ZuFileException const*>(&failure);
-    return ofFile && ofFile->getSystemError() == ZuStatus::fileError;
+    throw WriteFailure(lossStatus_, name_);
 }
 
 void FileStream::checkKind()
@@ -333,7 +326,7 @@ unsigned int FileStream::write(void const* buffer, unsigned int size)
         throw ZuException(ZuStatus::invalidArgument);
     checkLoss();
     if (isReadOnly_)
-        throw ZuFileException(writingStatus(EBADF), name_, ZuStatus::fileError);
+        throw WriteFailure(writingStatus(EBADF), name_);
     checkKind();
     if (!writeBlocks(static_cast<char const*>(buffer), size))
         failWriting(errno);
@@ -467,7 +460,7 @@ void FileStream::close()
     lossStart_ = ~0ULL;
     isChanged_ = isKindKnown_ = atEnd_ = false;
     if (status)
-        throw ZuFileException(status, name_, ZuStatus::fileError);
+        throw WriteFailure(status, name_);
 }
 
 bool FileStream::setSize(unsigned long long size)

@@ -36,8 +36,6 @@ public:
     int getDescriptor() const { return descriptor_; }
     // Without finding out its full path, as getStat does.
     bool isRegularFile();
-    // Whether something could not be written, and it isn't the opening or reading of a file that has failed.
-    static bool isWriteFailure(ZuException const& failure);
 
     // For whoever reads the whole file: when it has come exactly as far as getStat last said, nobody asks for more. A
     // file that somebody cuts before throws 1112: its start and what comes later may not belong together.

@@ -1,6 +1,7 @@
 #include "archive/writer/removable_media_check.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
+#include "foundation/files/write_failure.h"
 #include "foundation/files/written_file.h"
 #include "foundation/values/byte_order.h"
 #include "zip/segments/zip_multi_stream.h"
@@ -76,10 +77,9 @@ void ZipMultiStream::finishPreviousSegment(unsigned int segment)
     bool const isProgram = (flags_ & selfExtracting) && segment == 1;
     ZuString path = folder_;
     path.append(baseName_).append(zipSegmentSuffix(segment - 1));
-    // "a", "a.zip" and "a.exe" call their volumes alike, and one of them may be what is copied here. That is told as a
-    // failed write: the item that is being packed isn't to blame, and the archive must not end without it.
+    // "a", "a.zip" and "a.exe" call their volumes alike, and one of them may be what is copied here.
     if (unsigned int attributes = 0; !isProgram && g_pFileSystem->getFileAttributes(attributes, path))
-        throw ZuFileException(ZuStatus::alreadyExists, path, ZuStatus::fileError);
+        throw WriteFailure(ZuStatus::alreadyExists, path);
     if (segment == 1 && current_)
         adjustSpanSignature();
     MultiStream::close();
