@@ -1,5 +1,6 @@
 #include "archive/disk/file_search.h"
 #include "archive/editable/delay_archive.h"
+#include "archive/item_failure.h"
 #include "archive/links/file_link.h"
 #include "archive/tree/archive_folder_item.h"
 #include "archive/writer/folder_entries.h"
@@ -143,7 +144,7 @@ void DelayArchive::reportUnlisted(Adding& adding, wchar_t const* path, unsigned 
     if (status != 0 && adding.context)
         adding.context->notifyProgressResult(this, nullptr, ZU_PROGRESS_ADD_FILE, path, status);
     // The folder is good, and the next ones would be missing, too.
-    if (endsTheArchive(status))
+    if (!canArchiveGoOn(status))
         throw ZuFileException(status, path, 0);
 }
 

@@ -1,7 +1,7 @@
 #include "archive/editable/delay_archive.h"
+#include "archive/item_failure.h"
 #include "archive/links/file_link.h"
 #include "archive/progress_report.h"
-#include "archive/writer/stored_name.h"
 #include "foundation/files/descriptor.h"
 #include "foundation/files/file_system.h"
 
@@ -106,9 +106,9 @@ void DelayArchive::saveCompleteDeleteSource(ArchiveContext* context, ZuArchiveIt
         if (auto* const changed = gone ? interfaceOf<DelayArchiveItem>(item) : nullptr)
             changed->setFlags(ZuItemFlag::modified, ZuItemFlag::added);
     } catch (ZuException const& failure) {
-        if (endsTheArchive(failure.getStatus()))
-            throw;
         result = failure.getStatus();
+        if (!canArchiveGoOn(result))
+            throw;
     }
     if (result != 0)
         throwIfCancelled(context->notifyProgressResult(this, item, ZU_PROGRESS_NOT_REMOVED, path, result));

@@ -3,9 +3,9 @@
 #include "archive/editable/hard_links.h"
 #include "archive/extract/extraction_pass.h"
 #include "archive/format_extras.h"
+#include "archive/item_failure.h"
 #include "archive/progress_stream.h"
 #include "archive/tree/sh_link.h"
-#include "archive/writer/stored_name.h"
 #include "foundation/files/file_system.h"
 #include "foundation/streams/extract_item_stream.h"
 
@@ -180,11 +180,12 @@ bool ExtractFile::extractFile(ZuArchiveItem* item, ZuString& path, ZuStat& stat,
             throw ZuException(ZuStatus::cancelled);
         result = performFileExtract(item, path, stat, filter, flags);
     } catch (ZuException const& failure) {
-        if (endsTheArchive(failure.getStatus())) {
-            end(failure.getStatus());
+        result = failure.getStatus();
+        // Memory that one item has used up is there again for the next.
+        if (!canArchiveGoOn(result) && result != ZuStatus::foreignException) {
+            end(result);
             throw;
         }
-        result = failure.getStatus();
     } catch (std::exception const&) {
         result = ZuStatus::foreignException;
     }

@@ -2,18 +2,18 @@
 
 #pragma once
 
-#include "archive/writer/stored_name.h"
+#include "archive/item_failure.h"
 
 #include <Brimcore/foundation/exception.h>
 
-// The answer of write, or the status of a failure that keeps only this item out. What ends the archive is thrown on.
+// The answer of write, or the status of a failure that keeps only this item out. What else goes wrong is thrown on.
 template <class Write>
 unsigned int linkResult(Write const& write)
 {
     try {
         return write();
     } catch (ZuException const& failure) {
-        if (endsTheArchive(failure))
+        if (!mayLeaveItemOut(failure))
             throw;
         return failure.getStatus();
     }

@@ -2,6 +2,7 @@
 
 #include "archive/disk/file_search.h"
 #include "archive/extract/extract_archive_file.h"
+#include "archive/item_failure.h"
 #include "archive/progress_report.h"
 #include "archive/writer/folder_entries.h"
 #include "archive/writer/stored_name.h"
@@ -97,7 +98,7 @@ ZuArchiveItem* CreateArchiveFile::reported(Adding& adding, wchar_t const* path, 
         });
         return item;
     } catch (ZuException const& failure) {
-        if (!endsTheArchive(failure) && !mayPass(failure.getStatus()))
+        if (mayLeaveItemOut(failure))
             return nullptr;
         writer_->abort(adding.context);
         throw;

@@ -1,7 +1,7 @@
 #include "archive/extract/extract_file.h"
 #include "archive/extract/extraction_pass.h"
+#include "archive/item_failure.h"
 #include "archive/progress_stream.h"
-#include "archive/writer/stored_name.h"
 #include "archive/writer/tree_entries.h"
 #include "archive/writer/verified_copy.h"
 #include "formats/tar/tar_create_archive.h"
@@ -170,8 +170,7 @@ void TarCreateArchive::dropEntry(unsigned int status)
     Entry entry = std::exchange(entry_, {});
     if (entry.item && entry.context)
         entry.context->notifyProgressEnd(this, &*entry.item, ZU_PROGRESS_ADD_ITEM, nullptr, status);
-    bool const lost = endsTheArchive(status) || status == ZuStatus::foreignException;
-    if (lost || (entry.item && !takeBack(entry)))
+    if (!canArchiveGoOn(status) || (entry.item && !takeBack(entry)))
         abort(entry.context);
 }
 

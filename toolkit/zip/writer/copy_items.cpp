@@ -5,7 +5,7 @@
 // its own reader has to answer. Whatever is decoded on the way is checked, too: new check values would cover up its
 // damage.
 
-#include "archive/writer/stored_name.h"
+#include "archive/item_failure.h"
 #include "archive/writer/verified_copy.h"
 #include "codecs/zip_cipher/cipher_stream.h"
 #include "foundation/files/copy_file_range.h"
@@ -294,7 +294,7 @@ try {
     if (sourceItem->getFlags() & ZuItemFlag::authenticated)
         keepCertificates(*source);
 } catch (ZuException const& failure) {
-    if (!signsEverything() || endsTheArchive(failure))
+    if (!signsEverything() || !mayLeaveItemOut(failure))
         throw;
     // Without the item, not every item would be signed.
     endItem(data, failure.getStatus());

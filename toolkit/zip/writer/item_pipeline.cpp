@@ -5,7 +5,7 @@
 // makes larger is stored instead. A caller may also write the data of one item itself; the next call that adds
 // something completes it.
 
-#include "archive/writer/stored_name.h"
+#include "archive/item_failure.h"
 #include "archive/writer/tree_entries.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
@@ -84,7 +84,7 @@ void ZipCreateArchive::endItem(ZipCreateItemData& data, unsigned int result)
 void ZipCreateArchive::itemFailed(ZipCreateItemData& data, unsigned int status)
 {
     endItem(data, status);
-    if (endsTheArchive(status) || status == ZuStatus::foreignException)
+    if (!canArchiveGoOn(status))
         abort(data.context);
     else
         rollbackItem(data);

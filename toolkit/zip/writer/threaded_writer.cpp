@@ -1,6 +1,6 @@
 #include "zip/writer/threaded_writer.h"
 
-#include "archive/writer/stored_name.h"
+#include "archive/item_failure.h"
 
 void ZipCreateArchiveMT::initialize(ZuSession* session, ZuArchiveContext* context, ZuStream* stream,
                                     ZuArchiveOptions* options, unsigned int flags)
@@ -45,7 +45,7 @@ void ZipCreateArchiveMT::requireOutput()
 void ZipCreateArchiveMT::itemFailed(ZipCreateItemData& data, unsigned int status)
 {
     // The other threads fail with the archive. They are to say why.
-    if (endsTheArchive(status) || status == ZuStatus::foreignException || data.handedOver)
+    if (!canArchiveGoOn(status) || data.handedOver)
         fail(status);
     ZipCreateArchive::itemFailed(data, status);
 }
