@@ -7,7 +7,6 @@
 #include "archive/factory/format_table.h"
 #include "archive/links/archive_item_link.h"
 #include "archive/tree/sh_link.h"
-#include "archive/writer/stored_name.h"
 #include "foundation/streams/filtered_stream.h"
 
 #include <algorithm>
@@ -75,9 +74,8 @@ private:
         unsigned int write(void const* buffer, unsigned int size) override
         try {
             return openParent().write(buffer, size);
-        } catch (ZuException const& failure) {
-            if (endsTheArchive(failure))
-                failure_ = std::current_exception();
+        } catch (ZuException const&) {
+            failure_ = std::current_exception();
             throw;
         }
 
@@ -219,7 +217,7 @@ private:
             item_ = nullptr;
             return false;
         }
-        stream = makeObject<Target>(stream, failure_);
+        stream = makeObject<Target>(stream, targetFailure_);
         entries_.erase(data);
         context_->takeCheckResult();
         throwIfCancelled(context_->notifyProgressBegin(&archive_, item_, ZU_PROGRESS_SAVE_ITEM, name, data->getSize()));
@@ -234,10 +232,13 @@ private:
             result = damaged;
         writer_->addItemEnd(context_, result == 0);
         context_->notifyProgressEnd(&archive_, item, ZU_PROGRESS_SAVE_ITEM, nullptr, result);
-        if (result != 0 && (failure_ || tree_.endsTheSave(item, result)))
-            throw ZuException(result);
-        if (result == 0)
+        tree_.orLeaveOut(item, [&] {
+            if (targetFailure_)
+                std::rethrow_exception(std::exchange(targetFailure_, nullptr));
+            if (result != 0)
+                throw ZuException(result);
             tree_.rememberFile(item);
+        });
         throwIfCancelled(archive_.saveIncrement(context_, item));
     }
 
@@ -255,6 +256,8 @@ private:
     // Around the entry that came last, from the top.
     std::vector<ZuArchiveItem*> openFolders_;
     ZuArchiveItem* item_ = nullptr;
+    std::exception_ptr targetFailure_;
+    // What ended the pass
     std::exception_ptr failure_;
 };
 

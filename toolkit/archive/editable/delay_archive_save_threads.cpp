@@ -1,6 +1,5 @@
 #include "archive/editable/delay_archive_tree_writer.h"
 #include "archive/worker_threads.h"
-#include "archive/writer/stored_name.h"
 
 namespace {
 
@@ -44,18 +43,6 @@ void DelayArchive::TreeWriter::saveTreeMT(unsigned int threads)
     workers.join();
     if (workerFailure_)
         std::rethrow_exception(workerFailure_);
-}
-
-template <class Save>
-void DelayArchive::TreeWriter::orLeaveOut(ZuArchiveItem* item, Save const& save)
-{
-    try {
-        save();
-    } catch (ZuException const& failure) {
-        if (endsTheArchive(failure) || endsTheSave(item, failure.getStatus()))
-            throw;
-        keepSources(item);
-    }
 }
 
 void DelayArchive::TreeWriter::saveFolders()

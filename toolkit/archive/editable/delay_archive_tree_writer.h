@@ -37,12 +37,14 @@ private:
                               unsigned int failure, ZuArchiveItem** out);
     unsigned int reportSource(DelayArchiveItem* item, ZuDataLink* link, unsigned int result);
     // Writes one entry between its reports. False when it was left out, which only new entries can be.
-    bool saveEntry(ZuArchiveItem* item, unsigned long long size, std::function<unsigned int()> const& write);
+    bool saveEntry(ZuArchiveItem* item, unsigned long long size, std::function<void()> const& write);
     ZuArchiveItem* saveFolder(ZuArchiveItem* entry, ZuArchiveFolder* targetFolder);
     void saveFolderByPath(ZuArchiveItem* entry);
     ZuArchiveItem* addChangedFolder(ZuArchiveItem* entry, ZuStat& stat, ZuArchiveFolder* targetFolder);
-    unsigned int saveFile(ZuArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat);
-    bool endsTheSave(ZuArchiveItem* item, unsigned int status);
+    void saveFile(ZuArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat);
+    // Does what writes the item. Answers the status of a failure that costs no more than the item.
+    unsigned int orLeaveOut(ZuArchiveItem* item, std::function<void()> const& save);
+    bool endsTheSave(ZuArchiveItem* item, ZuException const& failure);
     // Leaves the files on the disk alone from which the item, and all below it, were to be taken.
     static void keepSources(ZuArchiveItem* item);
 
@@ -55,9 +57,6 @@ private:
     void saveFolderOrLeaveOut(ZuArchiveItem* folder);
     void saveTreeMT(unsigned int threads);
     void saveTreeThread();
-    // A failure that doesn't end the save costs only the item.
-    template <class Save>
-    void orLeaveOut(ZuArchiveItem* item, Save const& save);
     void saveOrLeaveOut(ZuArchiveItem* item);
 
     DelayArchive& archive_;

@@ -5,9 +5,10 @@
 
 #include "archive/editable/delay_archive_tree_writer.h"
 #include "archive/factory/format_table.h"
+#include "archive/item_failure.h"
 #include "archive/links/file_link.h"
+#include "archive/progress_report.h"
 #include "archive/tree/archive_folder_item.h"
-#include "archive/writer/stored_name.h"
 
 #include <Brimcore/archive/items/alternate_streams.h>
 
@@ -75,37 +76,43 @@ void DelayArchive::TreeWriter::keepSources(ZuArchiveItem* item)
     }
 }
 
-bool DelayArchive::TreeWriter::endsTheSave(ZuArchiveItem* item, unsigned int status)
+bool DelayArchive::TreeWriter::endsTheSave(ZuArchiveItem* item, ZuException const& failure)
 {
     auto* const changed = interfaceOf<DelayArchiveItem>(item);
     bool const isNeeded = replacing_ && ((changed && mayHoldLastData(*changed)) || isInOldArchive(item));
     // Where all is encrypted as one, what is wrong with one item is wrong with the others.
-    return endsTheArchive(status) || mayPass(status) || isNeeded ||
+    return !mayLeaveItemOut(failure) || isNeeded ||
            formatOf(archive_.archiveType_).encryption == ArchiveEncryption::everything;
 }
 
+unsigned int DelayArchive::TreeWriter::orLeaveOut(ZuArchiveItem* item, std::function<void()> const& save)
+{
+    try {
+        save();
+        return 0;
+    } catch (ZuException const& failure) {
+        if (endsTheSave(item, failure))
+            throw;
+        keepSources(item);
+        return failure.getStatus();
+    }
+}
+
 bool DelayArchive::TreeWriter::saveEntry(ZuArchiveItem* item, unsigned long long size,
-                                         std::function<unsigned int()> const& write)
+                                         std::function<void()> const& write)
 {
     ZuString name;
     if (context_->getProgressListenerCount() != 0)
         item->getFullName(name, nullptr, true);
+    ProgressReport const report{context_, &archive_, item, ZU_PROGRESS_SAVE_ITEM, name};
     unsigned int result = 0;
-    try {
-        throwIfCancelled(context_->notifyProgressBegin(&archive_, item, ZU_PROGRESS_SAVE_ITEM, name, size));
-        result = write();
-    } catch (ZuException const& failure) {
-        result = failure.getStatus();
-        if (endsTheArchive(failure) || endsTheSave(item, result)) {
-            context_->notifyProgressEnd(&archive_, item, ZU_PROGRESS_SAVE_ITEM, name, result);
-            throw;
-        }
-        keepSources(item);
-    } catch (...) {
-        context_->notifyProgressEnd(&archive_, item, ZU_PROGRESS_SAVE_ITEM, name, ZuStatus::foreignException);
-        throw;
-    }
-    context_->notifyProgressEnd(&archive_, item, ZU_PROGRESS_SAVE_ITEM, name, result);
+    report.during([&] {
+        result = orLeaveOut(item, [&] {
+            report.begin(size);
+            write();
+        });
+        return result;
+    });
     throwIfCancelled(archive_.saveIncrement(context_, item));
     return result == 0;
 }
@@ -127,7 +134,6 @@ void DelayArchive::TreeWriter::saveTree(ZuArchiveFolder* sourceFolder, ZuArchive
             // Its contents would land beside it.
             if (!written)
                 throw ZuException(ZuStatus::emptyObject);
-            return 0;
         });
         if (saved)
             saveTree(interfaceOf<ZuArchiveFolder>(entry), written);
@@ -136,8 +142,7 @@ void DelayArchive::TreeWriter::saveTree(ZuArchiveFolder* sourceFolder, ZuArchive
     constexpr unsigned int files = ZuItemFlag::file | ZuItemFlag::unchanged | ZuItemFlag::added | ZuItemFlag::modified;
     ZuPtr<ZuIterator> const items = from->itemIterator(files, false, ZU_SORT_NONE, ZuItemFlag::deleted);
     while (ZuArchiveItem* const item = items->next()) {
-        if (!postponeLink(item) &&
-            saveEntry(item, item->getSize(), [&] { return saveFile(item, targetFolder, nullptr); }))
+        if (!postponeLink(item) && saveEntry(item, item->getSize(), [&] { saveFile(item, targetFolder, nullptr); }))
             rememberFile(item);
     }
 }
@@ -169,7 +174,7 @@ void DelayArchive::TreeWriter::saveFiles(std::vector<ZuArchiveItem*> const& file
         if (saveEntry(item, item->getSize(), [&] {
                 ZuStat stat;
                 item->getStat(stat, ZuStatMode::fullName, nullptr);
-                return saveFile(item, nullptr, &stat);
+                saveFile(item, nullptr, &stat);
             }))
             rememberFile(item);
     }
@@ -201,7 +206,7 @@ ZuArchiveItem* DelayArchive::TreeWriter::addChangedFolder(ZuArchiveItem* entry, 
     return written;
 }
 
-unsigned int DelayArchive::TreeWriter::saveFile(ZuArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat)
+void DelayArchive::TreeWriter::saveFile(ZuArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat)
 {
     if (item->getFlags() & ZuItemFlag::unchanged) {
         ZuStat linkStat;
@@ -219,16 +224,14 @@ unsigned int DelayArchive::TreeWriter::saveFile(ZuArchiveItem* item, ZuArchiveFo
         }
         if (!writer_->copyItem(context_, archive_.source_, item, folder, stat, nullptr))
             throw ZuException(ZuStatus::emptyObject);
-        return 0;
+        return;
     }
     auto* const changed = interfaceOf<DelayArchiveItem>(item);
     if (!changed)
         throw ZuException(ZuStatus::emptyObject);
     ZuArchiveItem* written = nullptr;
-    unsigned int const result = saveDelayItem(changed, folder, stat, &written);
-    if (result == ZuStatus::cancelled || (result != 0 && endsTheSave(item, result)))
+    if (unsigned int const result = saveDelayItem(changed, folder, stat, &written))
         throw ZuException(result);
-    return result;
 }
 
 void DelayArchive::TreeWriter::saveTreeSort(ZU_ITEM_SORT sort)
@@ -238,10 +241,7 @@ void DelayArchive::TreeWriter::saveTreeSort(ZU_ITEM_SORT sort)
     ZuPtr<ZuIterator> const items = archive_.rootFolder_.itemIterator(entries, true, sort, ZuItemFlag::deleted);
     while (ZuArchiveItem* const item = items->next()) {
         if (item->getFlags() & ZuItemFlag::folder)
-            saveEntry(item, item->getSize(), [&] {
-                saveFolderByPath(item);
-                return 0;
-            });
+            saveEntry(item, item->getSize(), [&] { saveFolderByPath(item); });
         else if (!postponeLink(item))
             saveFiles({item});
     }
@@ -281,9 +281,10 @@ unsigned int DelayArchive::TreeWriter::saveDelayItem(DelayArchiveItem* item, ZuA
     unsigned int const result = toFile ? toFile->processLinkEx(context_, writer_, record, folder, &options,
                                                                item->getFlags() & ZuItemFlag::present, out)
                                        : link->processLink(context_, writer_, record, folder, &options, out);
-    if (endsTheArchive(result) || mayPass(result))
-        return result;
     if (result != 0) {
+        // The new data are there: the old ones must not take their place.
+        if (!mayLeaveItemOut(ZuException(result)))
+            return result;
         item->setFlags(0, sourceFlags);
         if (reportSource(item, link, result) == ZuStatus::cancelled)
             return ZuStatus::cancelled;

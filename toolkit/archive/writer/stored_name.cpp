@@ -1,11 +1,8 @@
 #include "archive/writer/stored_name.h"
 
 #include "foundation/files/file_system.h"
-#include "foundation/files/write_failure.h"
 
 #include <Brimcore/archive/create_archive_file.h>
-
-#include <algorithm>
 
 ZuString unescapedPath(wchar_t const* path)
 {
@@ -88,24 +85,4 @@ unsigned int storedAttributes(ZuStat const& stat, ZuItemOptions* options)
     // A mask is for permissions: without its type a link would become a file.
     constexpr unsigned int type = 0170000U << 16 | ZuAttribute::folder;
     return (stat.getAttributes() & (options->getAttributeMask() | type)) | options->getAttributeAdd();
-}
-
-bool endsTheArchive(unsigned int status)
-{
-    constexpr unsigned int abandoned = 1120;
-    constexpr unsigned int fatal[] = {
-        ZuStatus::cancelled,    ZuStatus::shortWrite, ZuStatus::diskFull, ZuStatus::quotaExceeded,
-        ZuStatus::fileTooLarge, ZuStatus::timedOut,   abandoned};
-    return std::ranges::find(fatal, status) != std::end(fatal);
-}
-
-bool endsTheArchive(ZuException const& failure)
-{
-    return endsTheArchive(failure.getStatus()) || dynamic_cast<WriteFailure const*>(&failure);
-}
-
-bool mayPass(unsigned int status)
-{
-    // Memory that runs out inside a codec or a reader is told as foreignException.
-    return status == ZuStatus::outOfMemory || status == ZuStatus::writingFailed || status == ZuStatus::foreignException;
 }

@@ -16,12 +16,3 @@ ZuString storedName(wchar_t const* fileName, wchar_t const* fullPath, ZuItemOpti
 
 // What the options make of a file's attributes, in an archive or on the disk.
 unsigned int storedAttributes(ZuStat const& stat, ZuItemOptions* options);
-
-// A failure after which adding further files makes no sense: cancelled, disk full, archive given up.
-bool endsTheArchive(unsigned int status);
-// The same for whatever is thrown while files are packed. Nothing is written then but the archive and its buffers: when
-// that fails, it isn't the packed file that has refused, even if a full network disk says that access is denied.
-bool endsTheArchive(ZuException const& failure);
-// A failure for which the item isn't to blame: without it the archive must not count as saved, and the next attempt may
-// find more memory or a better disk.
-bool mayPass(unsigned int status);
