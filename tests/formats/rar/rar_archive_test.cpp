@@ -1,5 +1,6 @@
 #include "formats/packed_files.h"
 #include "formats/rar/rar_extract_archive.h"
+#include "helpers/test_stream.h"
 
 #include <sys/stat.h>
 
@@ -138,6 +139,22 @@ TEST_F(RarFiles, LeaveNothingOutOfOtherArchivesForWantOfATemporaryFile)
     EXPECT_FALSE(std::filesystem::exists(archive));
     EXPECT_EQ(saveLinkTo(L"a"), 0);
     EXPECT_EQ(readAll(newContext()), (Files{{"a", "first"}}));
+}
+
+TEST_F(RarFiles, TellWhatKeepsThemOutOfAnotherArchive)
+{
+    struct FullDisk : TestStream {
+        unsigned int write(void const*, unsigned int) override { throw ZuException(ZuStatus::diskFull); }
+    };
+    write("a.rar", "a|||first\n");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited =
+        zuOpenDelayFile(session, context, wide(folder / "a.rar").c_str(), ZU_ARCHIVE_DETECT, nullptr);
+    EXPECT_EQ(statusOf([&] {
+                  edited->saveCopyStream(context, makeObject<FullDisk>(), ZU_ARCHIVE_TAR, nullptr, nullptr,
+                                         ZU_SORT_NONE);
+              }),
+              ZuStatus::diskFull);
 }
 
 TEST_F(RarFiles, TurnTheLibrarysCodesIntoStatuses)

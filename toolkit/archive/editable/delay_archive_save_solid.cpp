@@ -128,7 +128,9 @@ private:
                 return 0;
             }
         } catch (...) {
-            pass.failure_ = std::current_exception();
+            // Some readers still end the item, with the status that this answers.
+            if (!pass.failure_)
+                pass.failure_ = std::current_exception();
             return ZuStatus::cancelled;
         }
     }
@@ -257,7 +259,7 @@ private:
     std::vector<ZuArchiveItem*> openFolders_;
     ZuArchiveItem* item_ = nullptr;
     std::exception_ptr targetFailure_;
-    // What ended the pass
+    // What ended the pass first
     std::exception_ptr failure_;
 };
 
