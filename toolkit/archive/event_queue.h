@@ -61,13 +61,6 @@ public:
         return abort_;
     }
 
-    void reset()
-    {
-        std::lock_guard const lock(mutex_);
-        abort_ = done_ = false;
-        elements_.clear();
-    }
-
 private:
     bool take(T& element)
     {
