@@ -63,16 +63,12 @@ void touch(Tree const& tree, std::wstring const& folder, std::time_t time)
 }
 
 // What the lists get to know of a file that was copied, or of its copy. Saved since, it looks new to the next scan.
-StateEntry entryAfterCopy(Reading const& now, bool isCertain, ISyncCopyHandler::Copied const& copied)
+StateEntry entryAfterCopy(Reading const& now, StateEntry const& copied, bool isCertain = false)
 {
-    std::time_t const time = copied.source.time.tv_sec;
-    // A large file is read to its end only if anybody may have been there.
-    bool const isSameText =
-        now.checkSum ? now.checkSum == copied.checkSum : isCertain || now.checkSumOfAll() == copied.checkSum;
-    if (!isSameText)
-        return StateEntry::dated(time);
+    if (!isCertain && now.checkSumOfAll() != copied.checkSum)
+        return copied;
     StateEntry entry = now.stateEntry();
-    entry.time = std::min(entry.time, time); // a cloud client may have dated it anew
+    entry.time = std::min(entry.time, copied.time); // a cloud client may have dated it anew
     entry.checkSum = copied.checkSum;
     return entry;
 }
@@ -169,13 +165,13 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
             made.hash = L"+";
         return;
     }
-    // When the disk fails now, what was known of the old texts mustn't stand for the new one.
-    from.states[source] = to.states[target] = StateEntry::dated();
+    // All that is certain if the disk fails now.
+    StateEntry const text = StateEntry::dated(copied.source.time.tv_sec, copied.checkSum);
+    from.states[source] = to.states[target] = text;
     // The handler may have waited for the file to rest, and copied what was saved meanwhile.
     Reading const here = original.isSavedSince() ? Reading(from, source, *copyHandler) : original;
-    from.states[source] = entryAfterCopy(here, isUntouched(here.version, copied.source), copied);
-    Reading const there(to, target, *copyHandler);
-    to.states[target] = entryAfterCopy(there, isExactlySameTime(there.version.time, copied.source.time), copied);
+    from.states[source] = entryAfterCopy(here, text, isUntouched(here.version, copied.source));
+    to.states[target] = entryAfterCopy(Reading(to, target, *copyHandler), text);
 }
 
 Deletion PairParts::doDelete(std::wstring const& path, bool isFolder)

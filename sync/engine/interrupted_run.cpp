@@ -92,8 +92,7 @@ void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& 
         return;
     pair.dirty = true;
     if (made.hasTextOf(original)) {
-        from.setState(original);
-        to.setState(made);
+        pair.recordCopy(from, original.path, to, copy, {original, {original.version, *made.checkSumOfAll()}});
     } else if (checkSum && checkSum == made.checkSumOfAll()) {
         // Still what it was made as: the user has only gone on with the original, or deleted it.
         to.setState(made);

@@ -62,9 +62,4 @@ bool isSameTime(timespec const& a, timespec const& b)
     return a.tv_sec == b.tv_sec && (a.tv_nsec == b.tv_nsec || a.tv_nsec == 0 || b.tv_nsec == 0);
 }
 
-bool isExactlySameTime(timespec const& a, timespec const& b)
-{
-    return a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec && a.tv_nsec != 0;
-}
-
 } // namespace Daxel

@@ -44,7 +44,4 @@ bool isHashedInPart(std::wstring const& path, ItemVersion const& file);
 // differ are two saves in one second.
 bool isSameTime(timespec const& a, timespec const& b);
 
-// Whether it can't be any other file: many share a whole second.
-bool isExactlySameTime(timespec const& a, timespec const& b);
-
 } // namespace Daxel

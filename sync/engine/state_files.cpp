@@ -103,9 +103,9 @@ bool isAnyKnown(PairParts const& pair, std::wstring const& plain, ItemVersion co
 // would have to be read to its end, and a damaged container tells nothing of its text: there an exact date has to do.
 bool areAlike(Reading const& plain, Reading const& container)
 {
-    bool const areTextsKnown = plain.checkSum && container.checkSum;
-    return (!areTextsKnown && isExactlySameTime(plain.version.time, container.version.time)) ||
-           container.hasTextOf(plain);
+    timespec const &a = plain.version.time, &b = container.version.time;
+    bool const isDateExact = a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec && a.tv_nsec != 0;
+    return (isDateExact && !(plain.checkSum && container.checkSum)) || container.hasTextOf(plain);
 }
 
 // Records what is alike on both sides and unknown to the lists in the first folder of the queue, and queues its

@@ -27,8 +27,12 @@ struct StateEntry {
     std::optional<std::uint32_t> checkSum{};
 
     // For files whose text nobody knows: whatever is there counts as changed. Beside a change on the other side, a date
-    // after this time tells which of them is newer, or no date does, and both are kept.
-    static StateEntry dated(std::time_t time = 0) { return {.time = time}; }
+    // after this time tells which of them is newer, or no date does, and both are kept. The check sum is that of the
+    // text that both sides had last.
+    static StateEntry dated(std::time_t time = 0, std::optional<std::uint32_t> checkSum = {})
+    {
+        return {.time = time, .checkSum = checkSum};
+    }
     static StateEntry undated() { return {.time = std::numeric_limits<std::time_t>::max()}; }
 
     // Folders' hashes begin with "+", files' never do.

@@ -129,7 +129,7 @@ private:
         if (container.deletion || container.isFolder || liesIn(pair_.source.folder, container.fullPath))
             return false;
         auto const known = pair_.source.states.find(plain.fullPath);
-        return known != pair_.source.states.end() && known->second.checkSum && !known->second.hash.empty() &&
+        return known != pair_.source.states.end() && known->second.checkSum &&
                known->second.checkSum == pair_.copyHandler->checkSumOf(container.fullPath);
     }
 

@@ -4,7 +4,9 @@
 
 #include "support/clock.h"
 
+#include <fcntl.h>
 #include <random>
+#include <sys/stat.h>
 #include <utility>
 
 namespace Daxel {
@@ -99,46 +101,46 @@ TEST_F(AroundACopy, AFileThatWasMissedForAMomentIsSavedAgainMuchLater)
     EXPECT_EQ(container("a"), "the latest");
 }
 
-// The disk fails for a moment when the engine wants to see what it has copied.
-TEST_F(AroundACopy, TheOldTextComesBackAfterTheDiskHasFailedBehindACopy)
+// The disk fails for a moment when the engine wants to see what it has copied. Then the user takes the change back, or
+// moves an older file over it.
+TEST_F(AroundACopy, AnotherTextFollowsAfterTheDiskHasFailedBehindTheCopy)
 {
-    for (int call = 1; call <= 6; ++call) {
-        std::string const folder = "d" + std::to_string(call), name = folder + "/a";
+    for (int i = 0; i < 12; ++i) {
+        std::string const folder = std::to_string(i), name = folder + "/a";
         saveContainer(name, "old " + name);
         cycle();
         cycle();
-        int left = 0;
+        int callsLeft = 0;
         bool isBroken = false;
-        auto const repair = [&] {
+        Clock::now = [&] {
             if (std::exchange(isBroken, false)) {
                 fs::remove(inside / folder);
                 fs::rename(inside / "away", inside / folder);
             }
-        };
-        Clock::now = [&] {
-            repair();
-            if (left > 0 && --left == 0) {
+            if (callsLeft > 0 && --callsLeft == 0) {
                 fs::rename(inside / folder, inside / "away");
                 fs::create_symlink(folder, inside / folder); // leads to itself: no path through it can be examined
                 isBroken = true;
             }
             return now;
         };
-        ++now;
+        now += 100;
         saveContainer(name, "new " + name);
-        handler->afterCopy = [&] { left = call; };
+        handler->afterCopy = [&] { callsLeft = 1 + i / 2; };
         cycle();
-        repair();
-        left = 0;
         handler->afterCopy = {};
+        callsLeft = 0;
+        Clock::now();
         Clock::now = [this] { return now; };
         ASSERT_EQ(plain(name), "new " + name);
-        ++now;
-        savePlain(name, "old " + name); // the user takes the change back
+        bool const isOlder = i % 2 != 0;
+        now += 100;
+        savePlain(name, "old " + name);
+        setTime(inside / name, isOlder ? now - 150 : now);
         cycle();
         cycle();
-        EXPECT_EQ(plain(name), "old " + name) << call;
-        EXPECT_EQ(container(name), "old " + name) << call;
+        EXPECT_EQ(plain(name), "old " + name) << i;
+        EXPECT_EQ(container(name), "old " + name) << i;
     }
 }
 
@@ -163,19 +165,31 @@ TEST_F(AroundACopy, AContainerGetsAttributesWhileItIsComparedWithAnEqualFile)
 // The service's clock is ahead of this one.
 TEST_F(AroundACopy, AContainerIsDatedAnewRightAfterItWasMade)
 {
-    savePlain("a", "first");
-    handler->afterCopy = [this] { setTime(outside / "a.daxel", now + 50); };
-    cycle();
-    handler->afterCopy = {};
-    std::time_t const begin = now;
+    struct Killed {};
     std::mt19937 random(5);
-    writeFile(outside / "a.daxel", StandInHandler::containerOf("from another device", random, begin + 10));
-    setTime(outside / "a.daxel", begin + 60);
-    now += 20;
-    savePlain("a", "the latest");
-    cycle();
-    cycle();
-    EXPECT_EQ(plainTree(), (std::map<std::string, std::string>{{"a", "the latest"}}));
+    for (std::string const name : {"a", "written down after a restart"}) {
+        savePlain(name, "first");
+        fs::path const made = outside / (name + ".daxel");
+        handler->afterCopy = [&] {
+            setTime(made, now + 50);
+            if (name != "a")
+                throw Killed();
+        };
+        try {
+            cycle();
+        } catch (Killed const&) {
+            start();
+        }
+        handler->afterCopy = {};
+        writeFile(made, StandInHandler::containerOf("from another device", random, now + 10));
+        setTime(made, now + 60);
+        now += 20;
+        savePlain(name, "the latest");
+        cycle();
+        cycle();
+        EXPECT_EQ(plain(name), "the latest");
+    }
+    EXPECT_EQ(plainTree().size(), 2);
 }
 
 class DamagedContainers : public StandInHandler {
@@ -211,20 +225,45 @@ TEST_F(AroundACopy, AFileVanishesWhileItIsComparedWithADamagedContainer)
     EXPECT_TRUE(fs::exists(outside / "a.daxel"));
 }
 
-// As programs do that write a title into music or photos. Other files share the whole second of its date.
+// As programs do that write a title into music or photos.
 TEST_F(AroundACopy, ALargeFileIsSavedUnderItsOldDateRightAfterItCame)
 {
-    saveContainer("a", large + "from another device");
-    handler->afterCopy = [&] {
-        savePlain("a", large + "from the user......");
-        setTime(inside / "a", ItemVersion::at((outside / "a.daxel").native()).time.tv_sec);
+    for (long const fraction : {0, 123456789}) {
+        std::string const name = std::to_string(fraction);
+        saveContainer(name, large + "from another device");
+        timespec const date{now, fraction}, dates[] = {date, date};
+        utimensat(AT_FDCWD, (outside / (name + ".daxel")).c_str(), dates, 0);
+        handler->afterCopy = [&] {
+            savePlain(name, large + "from the user......");
+            utimensat(AT_FDCWD, (inside / name).c_str(), dates, 0);
+        };
+        cycle();
+        handler->afterCopy = {};
+        cycle();
+        cycle();
+        EXPECT_TRUE(plain(name) == large + "from the user......");
+        EXPECT_TRUE(container(name) == large + "from the user......");
+    }
+}
+
+// Then another participant gets a key for the container. That is no news, and nobody has to give way to it.
+TEST_F(AroundACopy, AContainerIsEncryptedAnewAfterItsFileWasSavedUnderTheOldDate)
+{
+    savePlain("a", "first");
+    std::time_t const date = now;
+    handler->duringCopy = [&](boost::filesystem::path const&) {
+        savePlain("a", "saved");
+        setTime(inside / "a", date);
+        return true;
     };
     cycle();
-    handler->afterCopy = {};
+    handler->duringCopy = {};
+    saveContainer("a", "first");
+    setTime(outside / "a.daxel", date);
     cycle();
     cycle();
-    EXPECT_TRUE(plain("a") == large + "from the user......");
-    EXPECT_TRUE(container("a") == large + "from the user......");
+    EXPECT_EQ(plainTree(), (std::map<std::string, std::string>{{"a", "saved"}}));
+    EXPECT_EQ(container("a"), "saved");
 }
 
 } // namespace
