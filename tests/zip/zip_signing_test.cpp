@@ -325,6 +325,26 @@ TEST_F(ZipSigning, NothingStaysOfAnArchiveWithUnsignedItemsWhereAllMustBeSigned)
     }
 }
 
+TEST_F(ZipSigning, NothingStaysOfAnArchiveThatLacksACopyWhereAllMustBeSigned)
+{
+    write(nullptr, {{"text", incompressible(50'000)}}, itemOptions());
+    std::string const packed = readFile(archive);
+    std::filesystem::remove(archive);
+    for (unsigned int const failure : {ZuStatus::outOfMemory, ZuStatus::accessDenied}) {
+        ZuPtr<ZuArchiveContext> const context = newContext();
+        ZuPtr<TestStream> const stream = makeObject<TestStream>(packed);
+        ZuPtr<ZuExtractArchive> const source = zuOpenArchiveStream(session, context, stream, ZU_ARCHIVE_ZIP);
+        ZuPtr<ZuCreateArchiveFile> const writer = newArchive(context, archiveOptions(signEverything, annaSigns));
+        stream->failure = failure;
+        EXPECT_EQ(statusOf([&] {
+                      writer->addExistingItem(context, source, source->getItem(0, ZuItemFlag::any), nullptr, nullptr,
+                                              nullptr);
+                  }),
+                  ZuStatus::notSigned);
+        EXPECT_FALSE(std::filesystem::exists(archive));
+    }
+}
+
 TEST_F(ZipSigning, ThreadsSignTogether)
 {
     constexpr int threadCount = 8, itemsOfEach = 10;

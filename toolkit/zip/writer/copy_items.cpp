@@ -294,7 +294,7 @@ try {
     if (sourceItem->getFlags() & ZuItemFlag::authenticated)
         keepCertificates(*source);
 } catch (ZuException const& failure) {
-    if (!signsEverything() || !mayLeaveItemOut(failure))
+    if (!signsEverything() || !canArchiveGoOn(failure.getStatus()))
         throw;
     // Without the item, not every item would be signed.
     endItem(data, failure.getStatus());
