@@ -329,6 +329,33 @@ TEST_F(ZipVolumes, LackNoFileWhereTheNextNameIsTaken)
     EXPECT_EQ(readFile(taken), "of another archive");
 }
 
+// The disk fails for a moment behind a full volume, and the host goes on with the next item.
+TEST_F(ZipVolumes, AreGivenUpWhereOneCantBeFinished)
+{
+    struct Disk : FileSystem {
+        bool fails = true;
+        void setFileStat(wchar_t const* path, ZuStat const& stat, unsigned int options) override
+        {
+            if (std::exchange(fails, false))
+                throw ZuFileException(ZuStatus::accessDenied, path, EACCES);
+            FileSystem::setFileStat(path, stat, options);
+        }
+    };
+    ZuPtr<FileSystem> const real = std::exchange(g_pFileSystem, makeObject<Disk>());
+    ZuPtr<ZuArchiveContext> const context = contextWithFinder();
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setSegmentSize(100'000);
+    ZuStat stat(nullptr, ZuStatField::attributes);
+    stat.setAttributes(0100644U << 16);
+    ZuPtr<ZuCreateArchiveFile> const writer =
+        zuCreateArchiveFile(session, context, wide(archive).c_str(), ZU_ARCHIVE_ZIP, &stat, options);
+    add(context, writer, L"a", "a", itemOptions());
+    EXPECT_THROW(add(context, writer, L"b", incompressible(300'000), itemOptions()), ZuException);
+    EXPECT_THROW(add(context, writer, L"c", "c", itemOptions()), ZuException);
+    g_pFileSystem = real;
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
 // Wherever the last volume ends, its directory is found by others.
 TEST_F(ZipVolumes, KeepDirectoryAndEndTogether)
 {

@@ -1,3 +1,4 @@
+#include "archive/item_failure.h"
 #include "archive/writer/removable_media_check.h"
 #include "foundation/files/file_stream.h"
 #include "foundation/files/file_system.h"
@@ -25,6 +26,16 @@ void ZipMultiStream::applyStat(ZuString const& path, bool isProgram)
     if ((flags_ & selfExtracting) && !isProgram && stat.knows(ZuStatField::attributes))
         stat.setAttributes(stat.getAttributes() & ~executable);
     setWrittenFileStat(path, stat, 0);
+}
+
+// There is no way back to a finished segment: what fails between it and the next one ends the archive.
+ZuPtr<ZuStream> ZipMultiStream::createSegment(unsigned int segment)
+try {
+    return (flags_ & spanned) ? createSpanSegment(segment) : createSplitSegment(segment);
+} catch (ZuException const& failure) {
+    if (current_ || !canArchiveGoOn(failure.getStatus()))
+        throw;
+    throw ZuException(ZuStatus::shortWrite, failure.getText());
 }
 
 // While there was one segment, its first bytes said so.
@@ -89,8 +100,8 @@ void ZipMultiStream::finishPreviousSegment(unsigned int segment)
     }
     if (!g_pFileSystem->moveFile(currentPath_, path))
         throw ZuFileException(ZuStatus::writingFailed, path, 0);
-    applyStat(path, false);
     setSegmentName(segment - 1, path);
+    applyStat(path, false);
 }
 
 ZuPtr<ZuStream> ZipMultiStream::createSplitSegment(unsigned int segment)

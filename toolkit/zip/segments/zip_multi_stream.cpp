@@ -63,12 +63,9 @@ bool ZipMultiStream::openSegment(unsigned int segment)
         segment = currentSegment_;
     if (segment == currentSegment_ && current_ && current_->isOpen())
         return true;
-    bool const isSpanned = flags_ & spanned;
-    ZuPtr<ZuStream> stream;
-    if (flags_ & writing)
-        stream = isSpanned ? createSpanSegment(segment) : createSplitSegment(segment);
-    else
-        stream = isSpanned ? loadSpanSegment(segment) : loadSplitSegment(segment);
+    ZuPtr<ZuStream> const stream = (flags_ & writing)   ? createSegment(segment)
+                                   : (flags_ & spanned) ? loadSpanSegment(segment)
+                                                        : loadSplitSegment(segment);
     if (!stream)
         return false;
     // Whoever asked for the last segment didn't know its number.

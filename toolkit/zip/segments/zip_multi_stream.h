@@ -46,6 +46,7 @@ public:
 
 private:
     // segments_write.cpp
+    ZuPtr<ZuStream> createSegment(unsigned int segment);
     ZuPtr<ZuStream> createSplitSegment(unsigned int segment);
     ZuPtr<ZuStream> createSpanSegment(unsigned int segment);
     ZuPtr<ZuStream> createFile(ZuString const& path, unsigned int segment);
