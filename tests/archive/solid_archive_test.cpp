@@ -175,3 +175,40 @@ TEST_F(SolidArchive, IsNotCopiedWithoutAFileForWantOfMemory)
     EXPECT_THROW(packed->saveCopyStream(context, makeObject<Memory>(), ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE),
                  ZuException);
 }
+
+TEST_F(SolidArchive, CancelledSaveEndsAllThatItBegan)
+{
+    struct Reports : CancellingListener {
+        using CancellingListener::CancellingListener;
+        int open = 0;
+        unsigned int progressBegin(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind,
+                                   wchar_t const* name, unsigned long long total) override
+        {
+            ++open;
+            return CancellingListener::progressBegin(root, item, kind, name, total);
+        }
+        unsigned int progressEnd(ZuArchiveRootFolder* root, ZuArchiveItem* item, ZU_PROGRESS kind, wchar_t const* name,
+                                 unsigned int result) override
+        {
+            --open;
+            return CancellingListener::progressEnd(root, item, kind, name, result);
+        }
+    };
+    writeFile(folder / "a", "first");
+    writeFile(folder / "b", "second");
+    runCommand("cd '" + folder.path().native() + "' && tar czf packed.tar.gz a b");
+    bool isCancelled = true;
+    for (unsigned int at = 0; isCancelled; ++at) {
+        ZuPtr<ZuArchiveContext> const own = newContext();
+        ZuPtr<ZuDelayArchive> const packed =
+            zuOpenDelayFile(session, own, wide(folder / "packed.tar.gz").c_str(), ZU_ARCHIVE_DETECT, nullptr);
+        ZuPtr<Reports> const reports = makeObject<Reports>(at);
+        own->addProgressListener(reports);
+        try {
+            packed->saveCopyStream(own, makeObject<TestStream>(), ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
+        } catch (ZuException const&) {
+        }
+        EXPECT_EQ(reports->open, 0) << at;
+        isCancelled = reports->hasAsked();
+    }
+}

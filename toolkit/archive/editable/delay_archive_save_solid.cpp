@@ -222,7 +222,10 @@ private:
         stream = makeObject<Target>(stream, targetFailure_);
         entries_.erase(data);
         context_->takeCheckResult();
-        throwIfCancelled(context_->notifyProgressBegin(&archive_, item_, ZU_PROGRESS_SAVE_ITEM, name, data->getSize()));
+        // Not every reader ends what was refused.
+        if (context_->notifyProgressBegin(&archive_, item_, ZU_PROGRESS_SAVE_ITEM, name, data->getSize()) ==
+            ZuStatus::cancelled)
+            end(stream, ZuStatus::cancelled);
         return true;
     }
 
