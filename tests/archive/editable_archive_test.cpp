@@ -1788,6 +1788,23 @@ TEST_F(EditableArchive, TakesFilesByPatternAndEntriesByName)
                                        {"linked", "from here"}}));
 }
 
+// An entry is copied into a new folder, then deleted where it was.
+TEST_F(EditableArchive, LacksNothingThatMovedIntoAFolderThatCantBeWritten)
+{
+    makeArchive({{"a", "first"}, {"b", "second"}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuStat tooLong(std::wstring(70'000, L'x').c_str(), ZuStatField::name);
+    tooLong.setModifyDate(ZuDate(2024, 2, 29, 12, 30, 58));
+    ZuArchiveFolder* const target = edited->addFolder(context, tooLong, nullptr, nullptr);
+    ZuArchiveItem* const item = edited->findItem(L"b", ZuItemFlag::file);
+    ZuStat name(L"b", ZuStatField::name);
+    ASSERT_TRUE(edited->addLink(context, name, edited->createLocalLink(item), target, adding(), 0));
+    edited->modifyItemFlags(context, item, ZuItemFlag::deleted, 0, false);
+    EXPECT_NE(statusOf([&] { save(edited, context); }), 0u);
+    EXPECT_EQ(readAll(newContext()), (Files{{"a", "first"}, {"b", "second"}}));
+}
+
 class ThreadedSave : public EditableArchive {
 protected:
     static constexpr int fileCount = 400;

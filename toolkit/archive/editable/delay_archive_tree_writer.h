@@ -45,8 +45,6 @@ private:
     // Does what writes the item. Answers the status of a failure that costs no more than the item.
     unsigned int orLeaveOut(ZuArchiveItem* item, std::function<void()> const& save);
     bool endsTheSave(ZuArchiveItem* item, ZuException const& failure);
-    // Leaves the files on the disk alone from which the item, and all below it, were to be taken.
-    static void keepSources(ZuArchiveItem* item);
 
     // delay_archive_save_solid.cpp
     class SolidPass;

@@ -7,10 +7,13 @@
 #include "archive/factory/format_table.h"
 #include "archive/item_failure.h"
 #include "archive/links/file_link.h"
+#include "archive/links/link_result.h"
 #include "archive/progress_report.h"
 #include "archive/tree/archive_folder_item.h"
 
 #include <Brimcore/archive/items/alternate_streams.h>
+
+#include <algorithm>
 
 namespace {
 
@@ -19,6 +22,20 @@ constexpr unsigned int sourceFlags = ZuItemFlag::clearSourceAttribute | ZuItemFl
 ZuStat nameOnly(wchar_t const* name)
 {
     return ZuStat(name, ZuStatField::name);
+}
+
+// The item, and all that is missing without it.
+std::vector<DelayArchiveItem*> changedItems(ZuArchiveItem* item)
+{
+    std::vector<DelayArchiveItem*> changed = {interfaceOf<DelayArchiveItem>(item)};
+    if (interfaceOf<ZuArchiveFolderItem>(item)) {
+        ZuPtr<ZuIterator> const items =
+            interfaceOf<ZuArchiveFolder>(item)->itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, 0);
+        while (ZuArchiveItem* const below = items->next())
+            changed.push_back(interfaceOf<DelayArchiveItem>(below));
+    }
+    std::erase(changed, nullptr);
+    return changed;
 }
 
 // Those of the entry that was there before the change.
@@ -61,28 +78,12 @@ void DelayArchive::TreeWriter::run(ZU_ITEM_SORT sort, unsigned int threads)
     saveFiles(postponedLinks_);
 }
 
-// What isn't in the new archive must stay where it came from.
-void DelayArchive::TreeWriter::keepSources(ZuArchiveItem* item)
-{
-    if (auto* const changed = interfaceOf<DelayArchiveItem>(item))
-        changed->setFlags(0, sourceFlags);
-    if (!interfaceOf<ZuArchiveFolderItem>(item))
-        return;
-    ZuPtr<ZuIterator> const items =
-        interfaceOf<ZuArchiveFolder>(item)->itemIterator(ZuItemFlag::any, true, ZU_SORT_NONE, 0);
-    while (ZuArchiveItem* const below = items->next()) {
-        if (auto* const changed = interfaceOf<DelayArchiveItem>(below))
-            changed->setFlags(0, sourceFlags);
-    }
-}
-
 bool DelayArchive::TreeWriter::endsTheSave(ZuArchiveItem* item, ZuException const& failure)
 {
-    auto* const changed = interfaceOf<DelayArchiveItem>(item);
-    bool const isNeeded = replacing_ && ((changed && mayHoldLastData(*changed)) || isInOldArchive(item));
+    auto const mayBeLast = [&](DelayArchiveItem* changed) { return mayHoldLastData(*changed); };
     // Where all is encrypted as one, what is wrong with one item is wrong with the others.
-    return !mayLeaveItemOut(failure) || isNeeded ||
-           formatOf(archive_.archiveType_).encryption == ArchiveEncryption::everything;
+    return !mayLeaveItemOut(failure) || formatOf(archive_.archiveType_).encryption == ArchiveEncryption::everything ||
+           (replacing_ && (isInOldArchive(item) || std::ranges::any_of(changedItems(item), mayBeLast)));
 }
 
 unsigned int DelayArchive::TreeWriter::orLeaveOut(ZuArchiveItem* item, std::function<void()> const& save)
@@ -93,7 +94,9 @@ unsigned int DelayArchive::TreeWriter::orLeaveOut(ZuArchiveItem* item, std::func
     } catch (ZuException const& failure) {
         if (endsTheSave(item, failure))
             throw;
-        keepSources(item);
+        // What isn't in the new archive must stay where it came from.
+        for (DelayArchiveItem* const changed : changedItems(item))
+            changed->setFlags(0, sourceFlags);
         return failure.getStatus();
     }
 }
