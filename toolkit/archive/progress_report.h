@@ -30,9 +30,9 @@ struct ProgressReport {
             context->notifyProgressEnd(root, item, kind, name, result);
     }
 
-    // Tells the end of what fails, too. The action answers the result of what doesn't.
+    // Tells the end of what fails, too. Answers the action's result.
     template <class Action>
-    void during(Action const& action) const
+    unsigned int during(Action const& action) const
     {
         unsigned int result = 0;
         try {
@@ -45,5 +45,6 @@ struct ProgressReport {
             throw;
         }
         end(result);
+        return result;
     }
 };

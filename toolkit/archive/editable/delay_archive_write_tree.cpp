@@ -108,13 +108,11 @@ bool DelayArchive::TreeWriter::saveEntry(ZuArchiveItem* item, unsigned long long
     if (context_->getProgressListenerCount() != 0)
         item->getFullName(name, nullptr, true);
     ProgressReport const report{context_, &archive_, item, ZU_PROGRESS_SAVE_ITEM, name};
-    unsigned int result = 0;
-    report.during([&] {
-        result = orLeaveOut(item, [&] {
+    unsigned int const result = report.during([&] {
+        return orLeaveOut(item, [&] {
             report.begin(size);
             write();
         });
-        return result;
     });
     throwIfCancelled(archive_.saveIncrement(context_, item));
     return result == 0;
