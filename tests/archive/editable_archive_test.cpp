@@ -1,6 +1,7 @@
 #include "archive/editable/replace_archive_file.h"
 #include "archive/hostile_zip.h"
 #include "helpers/cancelling_listener.h"
+#include "helpers/test_stream.h"
 #include "helpers/without_root.h"
 #include "zip/zip_fixture.h"
 
@@ -1786,6 +1787,57 @@ TEST_F(EditableArchive, TakesFilesByPatternAndEntriesByName)
                                        {"in/1.txt", "in/1.txt"},
                                        {"in/deeper/3.txt", "in/deeper/3.txt"},
                                        {"linked", "from here"}}));
+}
+
+namespace {
+
+// Tells of failures in exceptions of its own.
+class HostLink : public ZuCounted<ZuDataLink> {
+public:
+    explicit HostLink(ZuStream* data) : data_(data) {}
+
+    void* getInterface(unsigned int id) override { return partOf<ZuDataLink>(this, id); }
+    void getName(ZuString& out) const override { out = L"host"; }
+    unsigned int getType() const override { return 100; }
+    ZuPtr<ZuStream> getStream(ZuArchiveContext*, unsigned int) override { return {}; }
+    unsigned int processLink(ZuArchiveContext* context, ZuCreateArchive* writer, ZuStat& stat, ZuArchiveFolder* folder,
+                             ZuItemOptions* options, ZuArchiveItem** item) override
+    try {
+        *item = writer->addItem(context, stat, folder, data_, options);
+        return 0;
+    } catch (ZuFileException const& failure) {
+        throw ZuFileException(failure);
+    }
+
+private:
+    ZuPtr<ZuStream> const data_;
+};
+
+} // namespace
+
+TEST_F(EditableArchive, LacksNothingWhereAHostsLinkThrows)
+{
+    struct Unreadable : TestStream {
+        unsigned int read(void*, unsigned int) override { throw ZuFileException(ZuStatus::accessDenied, L"a", EACCES); }
+    };
+    makeArchive({{"a", "first"}, {"b", "second"}});
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    auto const openWith = [&](wchar_t const* name, ZuStream* data, std::size_t size) {
+        ZuPtr<ZuDelayArchive> const edited = open(context);
+        ZuStat stat = fileStat(name, size);
+        edited->addLink(context, stat, makeObject<HostLink>(data), nullptr, adding(), 0);
+        return edited;
+    };
+    std::string const large = incompressible(1'200'000);
+    refusedFrom = 100'000;
+    EXPECT_EQ(statusOf([&] { save(openWith(L"new", makeObject<TestStream>(large), large.size()), context); }),
+              ZuStatus::accessDenied);
+    refusedFrom = nowhere;
+
+    ZuPtr<ZuDelayArchive> const edited = openWith(L"a", makeObject<Unreadable>(), 3);
+    archive = folder / "copy.zip";
+    edited->saveCopy(context, wide(archive).c_str(), nullptr, ZU_ARCHIVE_ZIP, nullptr, nullptr, ZU_SORT_NONE);
+    EXPECT_EQ(readAll(newContext()), (Files{{"a", "first"}, {"b", "second"}}));
 }
 
 // An entry is copied into a new folder, then deleted where it was.

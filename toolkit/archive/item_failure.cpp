@@ -1,7 +1,5 @@
 #include "archive/item_failure.h"
 
-#include "foundation/files/write_failure.h"
-
 #include <algorithm>
 
 bool canArchiveGoOn(unsigned int status)
@@ -16,7 +14,8 @@ bool canArchiveGoOn(unsigned int status)
 bool mayLeaveItemOut(ZuException const& failure)
 {
     // While items are packed, nothing is written but the archive and its buffers.
+    auto const* const ofFile = dynamic_cast<ZuFileException const*>(&failure);
     bool const isWriteFailure =
-        failure.getStatus() == ZuStatus::writingFailed || dynamic_cast<WriteFailure const*>(&failure);
+        failure.getStatus() == ZuStatus::writingFailed || (ofFile && ofFile->getSystemError() == ZuStatus::fileError);
     return canArchiveGoOn(failure.getStatus()) && !isWriteFailure && failure.getStatus() != ZuStatus::outOfMemory;
 }

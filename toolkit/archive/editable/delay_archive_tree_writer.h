@@ -29,12 +29,11 @@ private:
     void rememberFile(ZuArchiveItem* item);
     // Keeps a hard link back until all files are written. False for what can be written now.
     bool postponeLink(ZuArchiveItem* item);
-    unsigned int saveDelayItem(DelayArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat, ZuArchiveItem** out);
+    void saveDelayItem(DelayArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat);
     // Whether the link's data are an entry of the old archive.
     bool isInSource(ZuDataLink& link);
     bool mayHoldLastData(DelayArchiveItem& item);
-    unsigned int saveOriginal(DelayArchiveItem* item, ZuArchiveFolder* folder, wchar_t const* name,
-                              unsigned int failure, ZuArchiveItem** out);
+    void saveOriginal(DelayArchiveItem* item, ZuArchiveFolder* folder, wchar_t const* name, unsigned int failure);
     unsigned int reportSource(DelayArchiveItem* item, ZuDataLink* link, unsigned int result);
     // Writes one entry between its reports. False when it was left out, which only new entries can be.
     bool saveEntry(ZuArchiveItem* item, unsigned long long size, std::function<void()> const& write);

@@ -230,9 +230,7 @@ void DelayArchive::TreeWriter::saveFile(ZuArchiveItem* item, ZuArchiveFolder* fo
     auto* const changed = interfaceOf<DelayArchiveItem>(item);
     if (!changed)
         throw ZuException(ZuStatus::emptyObject);
-    ZuArchiveItem* written = nullptr;
-    if (unsigned int const result = saveDelayItem(changed, folder, stat, &written))
-        throw ZuException(result);
+    saveDelayItem(changed, folder, stat);
 }
 
 void DelayArchive::TreeWriter::saveTreeSort(ZU_ITEM_SORT sort)
@@ -261,17 +259,15 @@ void DelayArchive::TreeWriter::saveFolderByPath(ZuArchiveItem* entry)
         addChangedFolder(entry, stat, nullptr);
 }
 
-unsigned int DelayArchive::TreeWriter::saveDelayItem(DelayArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat,
-                                                     ZuArchiveItem** out)
+void DelayArchive::TreeWriter::saveDelayItem(DelayArchiveItem* item, ZuArchiveFolder* folder, ZuStat* stat)
 {
-    *out = nullptr;
     ZuStat record = stat ? *stat : item->getRecord();
     DelayItemOptions& options = item->getOptions();
     ZuDataLink* const link = item->getDataLink();
     if (!link) {
         if (item->getFlags() & ZuItemFlag::folder)
-            *out = writer_->addFolder(context_, record, folder, &options);
-        return 0;
+            writer_->addFolder(context_, record, folder, &options);
+        return;
     }
 
     bool const mayRemove = (item->getFlags() & ZuItemFlag::removeSource) || options.getSaveActions() != 0;
@@ -279,30 +275,33 @@ unsigned int DelayArchive::TreeWriter::saveDelayItem(DelayArchiveItem* item, ZuA
         file->rememberVersion();
     ZuString const name = record.getName();
     auto* const toFile = interfaceOf<DataLinkEx>(link);
-    unsigned int const result = toFile ? toFile->processLinkEx(context_, writer_, record, folder, &options,
-                                                               item->getFlags() & ZuItemFlag::present, out)
-                                       : link->processLink(context_, writer_, record, folder, &options, out);
+    ZuArchiveItem* written = nullptr;
+    // A host's link may throw what others answer.
+    unsigned int const result = linkResult([&] {
+        return toFile ? toFile->processLinkEx(context_, writer_, record, folder, &options,
+                                              item->getFlags() & ZuItemFlag::present, &written)
+                      : link->processLink(context_, writer_, record, folder, &options, &written);
+    });
     if (result != 0) {
         // The new data are there: the old ones must not take their place.
         if (!mayLeaveItemOut(ZuException(result)))
-            return result;
+            throw ZuException(result);
         item->setFlags(0, sourceFlags);
-        if (reportSource(item, link, result) == ZuStatus::cancelled)
-            return ZuStatus::cancelled;
-        return saveOriginal(item, folder, name, result, out);
+        throwIfCancelled(reportSource(item, link, result));
+        saveOriginal(item, folder, name, result);
+        return;
     }
-    if (!*out) {
+    if (!written) {
         // A save that fails for its sake leaves the mark: the next one would destroy the file.
         if (!mayRemove || !writer_->protectLeftOutFile())
             item->setFlags(0, sourceFlags);
-        return 0;
+        return;
     }
-    copyAlternateStreams(context_, *item, writer_, **out);
+    copyAlternateStreams(context_, *item, writer_, *written);
     if (options.getSaveActions() & ZuSaveAction::removeEncryptedSource) {
-        bool const encrypted = (*out)->getFlags() & ZuItemFlag::encrypted;
+        bool const encrypted = written->getFlags() & ZuItemFlag::encrypted;
         item->setFlags(encrypted ? ZuItemFlag::removeSource : 0, ZuItemFlag::removeSource);
     }
-    return 0;
 }
 
 unsigned int DelayArchive::TreeWriter::reportSource(DelayArchiveItem* item, ZuDataLink* link, unsigned int result)
@@ -348,9 +347,9 @@ bool DelayArchive::TreeWriter::mayHoldLastData(DelayArchiveItem& item)
            !(original && interfaceOf<ZuArchiveItem>(link) == interfaceOf<ZuArchiveItem>(original));
 }
 
-// The new data can't be had: the entry stays what it was. Answers failure for an entry that wasn't there before.
-unsigned int DelayArchive::TreeWriter::saveOriginal(DelayArchiveItem* item, ZuArchiveFolder* folder,
-                                                    wchar_t const* name, unsigned int failure, ZuArchiveItem** out)
+// The new data can't be had: the entry stays what it was. Throws failure for an entry that wasn't there before.
+void DelayArchive::TreeWriter::saveOriginal(DelayArchiveItem* item, ZuArchiveFolder* folder, wchar_t const* name,
+                                            unsigned int failure)
 {
     constexpr unsigned short forCopies = ~0x7FF;
 
@@ -359,10 +358,10 @@ unsigned int DelayArchive::TreeWriter::saveOriginal(DelayArchiveItem* item, ZuAr
     unsigned short const optionFlags = options.getOptionFlags();
     if (!original || (original == item->getDataLink() && !(optionFlags & forCopies)) ||
         (replacing_ && mayHoldLastData(*item)))
-        return failure;
+        throw ZuException(failure);
     if (isSourceBusy_ && isInSource(*original)) {
         waitingFiles_.push_back(item);
-        return 0;
+        return;
     }
     // The new file's size, dates and kind don't fit the old data.
     ZuStat record;
@@ -372,8 +371,10 @@ unsigned int DelayArchive::TreeWriter::saveOriginal(DelayArchiveItem* item, ZuAr
         record = item->getRecord();
     record.setName(name);
     OtherOptionFlags const asStored(options, optionFlags & ~forCopies);
-    unsigned int const result = original->processLink(context_, writer_, record, folder, &options, out);
-    if (result != 0 && result != ZuStatus::cancelled)
-        reportSource(item, original, result);
-    return result;
+    ZuArchiveItem* written = nullptr;
+    if (unsigned int const result = original->processLink(context_, writer_, record, folder, &options, &written)) {
+        if (result != ZuStatus::cancelled)
+            reportSource(item, original, result);
+        throw ZuException(result);
+    }
 }

@@ -7,6 +7,6 @@
 
 class WriteFailure : public ZuFileException {
 public:
-    // Hosts tell it by fileError, which is larger than any error of the system.
+    // It is told by fileError, which is larger than any error of the system: a host may throw a copy.
     WriteFailure(unsigned int status, wchar_t const* path) : ZuFileException(status, path, ZuStatus::fileError) {}
 };
