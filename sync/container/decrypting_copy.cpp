@@ -7,6 +7,7 @@
 
 #include <boost/filesystem/operations.hpp>
 
+#include <functional>
 #include <utility>
 
 namespace Daxel {
@@ -69,7 +70,7 @@ bool CryptoSyncCopyHandler::copyDecrypt(boost::filesystem::path const& source,
             return false;
         }
         copied = {sourceBefore, facts.checkSum};
-        return deliverCopy(file, sourceBefore, target, targetBefore);
+        return deliverCopy(file, sourceBefore, target, targetBefore, std::bind_front(mayReplace, target.wstring()));
     } catch (boost::system::system_error const& error) {
         refusals.note(job, error);
         throw;

@@ -12,6 +12,7 @@
 #include <boost/filesystem/operations.hpp>
 
 #include <fcntl.h>
+#include <functional>
 #include <unistd.h>
 
 namespace Daxel {
@@ -81,7 +82,7 @@ int packAtRest(boost::filesystem::path const& source, ItemVersion& sourceBefore,
 // made first: missed for a moment, the old one would count as deleted.
 bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& sourceBefore,
                    boost::filesystem::path const& target, ItemVersion const& targetBefore,
-                   boost::filesystem::path const& copy)
+                   boost::filesystem::path const& copy, std::function<bool()> const& mayReplace)
 {
     boost::filesystem::copy_file(target, copy);
     auto const isStillThere = [&] { return ItemVersion::at(target.native()) == targetBefore; };
@@ -96,7 +97,7 @@ bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& 
             remove(kept);
     };
     try {
-        if (deliverCopy(container, sourceBefore, target, targetBefore))
+        if (deliverCopy(container, sourceBefore, target, targetBefore, mayReplace))
             return true;
     } catch (boost::system::system_error const&) {
         takeBack();
@@ -191,9 +192,11 @@ bool CryptoSyncCopyHandler::copyEncrypt(boost::filesystem::path const& source,
             return false;
         }
         copied = {sourceBefore, facts.checkSum};
+        auto const mayReplaceTarget = std::bind_front(mayReplace, target.wstring());
         if (targetBefore.kind == ItemKind::file && isLocked(target))
-            return replaceLocked(container, sourceBefore, target, targetBefore, folder.file("locked"));
-        return deliverCopy(container, sourceBefore, target, targetBefore);
+            return replaceLocked(container, sourceBefore, target, targetBefore, folder.file("locked"),
+                                 mayReplaceTarget);
+        return deliverCopy(container, sourceBefore, target, targetBefore, mayReplaceTarget);
     } catch (boost::system::system_error const& error) {
         refusals.note(job, error);
         throw;

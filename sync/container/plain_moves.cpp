@@ -93,7 +93,8 @@ void CryptoSyncCopyHandler::moveInside(boost::filesystem::path const& source)
     if (isNewer(plain, stray))
         moveWithoutReplacing(source, conflictPath(target));
     else
-        deliverCopy(source, stray, target, plain, true);
+        // It may still grow, and has to stay then.
+        deliverCopy(source, stray, target, plain, [&] { return ItemVersion::at(source.native()) == stray; });
 }
 
 bool CryptoSyncCopyHandler::copyDir(boost::filesystem::path, boost::filesystem::path destination)

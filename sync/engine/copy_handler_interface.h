@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <ctime>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -31,6 +32,9 @@ public:
         std::uint32_t checkSum = 0; // the CRC-32 of the text
     };
     virtual Copied lastCopy() const = 0;
+
+    // Asked right before a copy takes the place of a file: the engine knows which text may go.
+    std::function<bool(std::wstring const& target)> mayReplace = [](std::wstring const&) { return true; };
 
     // Makes the folder alone, without anything that the source holds.
     virtual bool copyDir(boost::filesystem::path source, boost::filesystem::path destination) = 0;

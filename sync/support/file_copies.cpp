@@ -53,16 +53,16 @@ std::wstring conflictPath(std::wstring const& path, std::time_t now)
 }
 
 bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sourceBefore,
-                 boost::filesystem::path const& target, ItemVersion const& targetBefore, bool mayGrow)
+                 boost::filesystem::path const& target, ItemVersion const& targetBefore,
+                 std::function<bool()> const& mayReplace)
 {
     timespec const times[] = {{0, UTIME_OMIT}, sourceBefore.time};
     if (utimensat(AT_FDCWD, finished.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0)
         fail("Could not set the time", finished, target, {errno, std::generic_category()});
-    ItemVersion const ready = mayGrow ? ItemVersion::at(finished.native()) : ItemVersion();
     bool isUnchanged = true;
     std::error_code const error = replaceFile(
         finished.native(), target.native(), {.replace = bool(targetBefore), .keepMode = bool(targetBefore)}, [&] {
-            isUnchanged = ItemVersion::at(target.native()) == targetBefore && (!mayGrow || isStill(finished, ready));
+            isUnchanged = (!mayReplace || mayReplace()) && ItemVersion::at(target.native()) == targetBefore;
             return isUnchanged;
         });
     if (error && isUnchanged && error != std::errc::file_exists)

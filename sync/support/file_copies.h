@@ -8,6 +8,7 @@
 #include <boost/filesystem/path.hpp>
 
 #include <ctime>
+#include <functional>
 #include <string>
 
 namespace Daxel {
@@ -20,10 +21,11 @@ std::wstring conflictPath(std::wstring const& path, std::time_t now = Clock::now
 
 // The last step of every copyFile. Gives the finished file the time that its source had when the copy began, and moves
 // it to the target. False when the target isn't any more what it was then: somebody has saved there, and that is newer.
-// Throws a boost::filesystem::filesystem_error when the file system fails; the target is untouched then. A finished
-// file that others can reach may still grow, and stays in that case.
+// The same goes when mayReplace says no, which is asked right before. Throws a boost::filesystem::filesystem_error when
+// the file system fails; the target is untouched then.
 bool deliverCopy(boost::filesystem::path const& finished, ItemVersion const& sourceBefore,
-                 boost::filesystem::path const& target, ItemVersion const& targetBefore, bool mayGrow = false);
+                 boost::filesystem::path const& target, ItemVersion const& targetBefore,
+                 std::function<bool()> const& mayReplace = {});
 
 // Makes missing parents. What stands at the target stays, and then this throws like deliverCopy. A folder can't leave
 // its file system.

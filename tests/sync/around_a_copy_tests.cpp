@@ -225,6 +225,32 @@ TEST_F(AroundACopy, AFileVanishesWhileItIsComparedWithADamagedContainer)
     EXPECT_TRUE(fs::exists(outside / "a.daxel"));
 }
 
+// While a long film is unpacked, the user writes a title into the old one. Clients only set attributes.
+TEST_F(AroundACopy, AFileIsSavedUnderItsOldDateWhileANewTextIsOnItsWay)
+{
+    savePlain("a", "first");
+    savePlain("b", "first");
+    cycle();
+    cycle();
+    now += 10;
+    saveContainer("a", "from another device");
+    saveContainer("b", "from another device");
+    handler->duringCopy = [&](boost::filesystem::path const& source) {
+        std::time_t const date = ItemVersion::at((inside / "a").native()).time.tv_sec;
+        if (source.filename() == "a.daxel") {
+            savePlain("a", "title");
+            setTime(inside / "a", date);
+        } else {
+            fs::permissions(inside / "b", fs::perms::owner_exec, fs::perm_options::add);
+        }
+        return true;
+    };
+    cycle();
+    handler->duringCopy = {};
+    EXPECT_EQ(plain("a"), "title");
+    EXPECT_EQ(plain("b"), "from another device");
+}
+
 // As programs do that write a title into music or photos.
 TEST_F(AroundACopy, ALargeFileIsSavedUnderItsOldDateRightAfterItCame)
 {

@@ -63,7 +63,8 @@ bool StandInHandler::copyFile(boost::filesystem::path source, boost::filesystem:
     if (!out)
         throw boost::system::system_error(boost::system::errc::make_error_code(boost::system::errc::io_error));
     lastCopy_ = {sourceBefore, checkSumOfText(text)};
-    bool const isDelivered = deliverCopy(finished, sourceBefore, target, targetBefore);
+    bool const isDelivered =
+        deliverCopy(finished, sourceBefore, target, targetBefore, std::bind_front(mayReplace, target.wstring()));
     boost::filesystem::remove(finished);
     if (afterCopy)
         afterCopy();
