@@ -99,7 +99,7 @@ bool replaceLocked(boost::filesystem::path const& container, ItemVersion const& 
     try {
         if (deliverCopy(container, sourceBefore, target, targetBefore, mayReplace))
             return true;
-    } catch (boost::system::system_error const&) {
+    } catch (...) {
         takeBack();
         throw;
     }

@@ -117,6 +117,13 @@ std::optional<PairParts::Copy> PairParts::doCopy(std::wstring const& source, std
             }
             removeReadOnlyAttribute(destination, there, S_IRUSR | S_IWUSR);
             removeReadOnlyAttribute(source, here, S_IRUSR);
+            ItemVersion const writable = ItemVersion::at(destination);
+            if (writable != there)
+                return std::nullopt;
+            copyHandler->mayReplace = [this, writable](std::wstring const& target) {
+                ItemVersion const now = ItemVersion::at(target);
+                return isUntouched(now, writable) || mayReplace(target, now);
+            };
             if (liesIn(to.folder, destination))
                 journal().noteCopy(destination, copy.original.checkSum);
             if (!copyHandler->copyFile(source, destination)) {
@@ -169,8 +176,8 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
     StateEntry const text = StateEntry::dated(copied.source.time.tv_sec, copied.checkSum);
     from.states[source] = to.states[target] = text;
     // The handler may have waited for the file to rest, and copied what was saved meanwhile.
-    Reading const here = original.isSavedSince() ? Reading(from, source, *copyHandler) : original;
-    from.states[source] = entryAfterCopy(here, text, isUntouched(here.version, copied.source));
+    bool const isOriginal = isUntouched(original.version, copied.source);
+    from.states[source] = entryAfterCopy(isOriginal ? original : Reading(from, source, *copyHandler), text, isOriginal);
     to.states[target] = entryAfterCopy(Reading(to, target, *copyHandler), text);
 }
 

@@ -91,12 +91,13 @@ void recordNotedCopy(PairParts& pair, Tree& from, Tree& to, std::wstring const& 
     if (!areFiles || isOld)
         return;
     pair.dirty = true;
-    if (made.hasTextOf(original)) {
-        pair.recordCopy(from, original.path, to, copy, {original, {original.version, *made.checkSumOfAll()}});
-    } else if (checkSum && checkSum == made.checkSumOfAll()) {
+    std::optional<std::uint32_t> const text = now ? made.checkSumOfAll() : std::nullopt;
+    if (text && text == original.checkSumOfAll()) {
+        pair.recordCopy(from, original.path, to, copy, {original, {original.version, *text}});
+    } else if (text && text == checkSum) {
         // Still what it was made as: the user has only gone on with the original, or deleted it.
         to.setState(made);
-        from.states[original.path] = StateEntry::dated();
+        from.states[original.path] = StateEntry::dated(now.time.tv_sec, text);
     } else if (there) {
         // One of them has been saved since, by somebody who had seen the copy, or the copy never came to its place, or
         // it was moved away and makes room for a new file. Dates of two clocks can't tell, so both are kept.

@@ -166,9 +166,6 @@ void SyncPair::setLogFolder(std::wstring const& folder)
 void SyncPair::setSyncCopyHandler(ISyncCopyHandler* handler)
 {
     parts_->copyHandler.reset(handler);
-    handler->mayReplace = [&parts = *parts_](std::wstring const& target) {
-        return parts.mayReplace(target, ItemVersion::at(target));
-    };
 }
 
 ISyncCopyHandler& SyncPair::copyHandler() const

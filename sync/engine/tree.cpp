@@ -77,7 +77,8 @@ bool Tree::isAsKnown(std::wstring const& path, ItemVersion const& now) const
     if (SyncObject const* const change = changeOf(path))
         return isUntouched(now, change->version);
     auto const state = states.find(path);
-    return state != states.end() && isAsRecorded(path, now, state->second);
+    // It takes a while to read a large file.
+    return state != states.end() && isAsRecorded(path, now, state->second) && isUntouched(ItemVersion::at(path), now);
 }
 
 SyncObject const* Tree::changeOf(std::wstring const& path) const

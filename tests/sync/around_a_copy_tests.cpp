@@ -4,6 +4,7 @@
 
 #include "support/clock.h"
 
+#include <algorithm>
 #include <fcntl.h>
 #include <random>
 #include <sys/stat.h>
@@ -272,24 +273,82 @@ TEST_F(AroundACopy, ALargeFileIsSavedUnderItsOldDateRightAfterItCame)
     }
 }
 
-// Then another participant gets a key for the container. That is no news, and nobody has to give way to it.
-TEST_F(AroundACopy, AContainerIsEncryptedAnewAfterItsFileWasSavedUnderTheOldDate)
+// During its copy. Then another device saves the container, or only encrypts it once more, which is no news.
+TEST_F(AroundACopy, AFileIsSavedUnderItsOldDateBeforeItsContainerChanges)
 {
-    savePlain("a", "first");
-    std::time_t const date = now;
-    handler->duringCopy = [&](boost::filesystem::path const&) {
-        savePlain("a", "saved");
-        setTime(inside / "a", date);
-        return true;
-    };
+    struct Killed {};
+    for (std::string const what : {"running", "restarted", "killed"})
+        for (std::string const text : {"first", "theirs"}) {
+            std::string const name = what + ' ' + text;
+            savePlain(name, "first");
+            std::time_t const date = now;
+            handler->duringCopy = [&](boost::filesystem::path const&) {
+                savePlain(name, "saved");
+                setTime(inside / name, date);
+                return true;
+            };
+            if (what == "killed")
+                handler->afterCopy = [] { throw Killed(); };
+            try {
+                cycle();
+            } catch (Killed const&) {
+            }
+            if (what != "running") {
+                pair.reset();
+                start();
+            }
+            handler->duringCopy = {};
+            handler->afterCopy = {};
+            now += 10;
+            saveContainer(name, text);
+            cycle();
+            cycle();
+            auto const tree = plainTree();
+            EXPECT_TRUE(std::ranges::any_of(tree, [&](auto const& item) {
+                return item.first.starts_with(name) && item.second == "saved";
+            })) << name;
+            EXPECT_TRUE(text != "first" || container(name) == "saved") << name;
+        }
+}
+
+// What makes room is made writable before.
+TEST_F(AroundACopy, AReadOnlyFileGivesWayAtOnce)
+{
+    for (bool const isPlainNewer : {false, true}) {
+        std::string const name = isPlainNewer ? "p" : "c";
+        savePlain(name, "first");
+        cycle();
+        cycle();
+        auto const save = [&](bool isPlain, char const* text) {
+            now += 10;
+            isPlain ? savePlain(name, text) : saveContainer(name, text);
+        };
+        save(!isPlainNewer, "older");
+        fs::permissions(isPlainNewer ? outside / (name + ".daxel") : inside / name, fs::perms::owner_read);
+        save(isPlainNewer, "newer");
+        cycle();
+        EXPECT_EQ(plain(name), "newer");
+        EXPECT_EQ(container(name), "newer");
+    }
+}
+
+// The state comes from an older run. While the engine was off, another device has changed the film.
+TEST_F(AroundACopy, AReadOnlyLargeFileGivesWayWithoutNotesOfWhatWasSeen)
+{
+    savePlain("a", large + "first");
     cycle();
-    handler->duringCopy = {};
-    saveContainer("a", "first");
-    setTime(outside / "a.daxel", date);
+    cycle();
+    fs::permissions(inside / "a", fs::perms::owner_read);
+    pair.reset();
+    fs::remove(state / "Daxel_sync_state_seen.txt");
+    now += 10;
+    saveContainer("a", large + "newer");
+    now += 10;
+    start();
     cycle();
     cycle();
-    EXPECT_EQ(plainTree(), (std::map<std::string, std::string>{{"a", "saved"}}));
-    EXPECT_EQ(container("a"), "saved");
+    EXPECT_EQ(plainTree().size(), 1);
+    EXPECT_TRUE(plain("a") == large + "newer");
 }
 
 } // namespace

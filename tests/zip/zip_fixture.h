@@ -21,9 +21,10 @@
 #include <algorithm>
 
 #include <map>
+#include <mutex>
 #include <random>
 
-// Answers each request with the next password, and refuses when there is none left.
+// Answers each request with the next password, and refuses when there is none left. Any thread may ask.
 class PasswordAnswers : public ZuCounted<ZuPasswordListener> {
 public:
     explicit PasswordAnswers(std::vector<std::string> passwords) : passwords_(std::move(passwords)) {}
@@ -42,6 +43,7 @@ public:
     {
         if (store)
             *store = recipients;
+        std::lock_guard const lock(mutex_);
         requests.push_back({reason, wanted, attempt});
         if (attempt >= passwords_.size())
             return none;
@@ -51,6 +53,7 @@ public:
 
 private:
     std::vector<std::string> passwords_;
+    std::mutex mutex_;
 };
 
 // Notes which items could not be extracted, and why.

@@ -8,7 +8,8 @@
 
 class ZuStat;
 
-// Asked whenever a password or the certificates for a recipient are needed.
+// Asked whenever a password or the certificates for a recipient are needed; by several threads at once when they save
+// one archive together.
 class ZuPasswordListener : public ZuObject {
 public:
     void* getInterface(unsigned int id) override { return partOf<ZuPasswordListener>(this, id); }
