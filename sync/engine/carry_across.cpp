@@ -62,7 +62,8 @@ void touch(Tree const& tree, std::wstring const& folder, std::time_t time)
         SYNCPAIR_DEBUG("touch() failed for %s", nativeFromWide(folder).c_str());
 }
 
-// What the lists get to know of a file that was copied, or of its copy. Saved since, it looks new to the next scan.
+// What the lists get to know of a file that was copied, or of its copy. Saved since, it looks new to the next scan. A
+// large one needn't be read to its end when it's certain that this was copied.
 StateEntry entryAfterCopy(Reading const& now, StateEntry const& copied, bool isCertain = false)
 {
     if (!isCertain && now.checkSumOfAll() != copied.checkSum)
@@ -117,6 +118,7 @@ std::optional<PairParts::Copy> PairParts::doCopy(std::wstring const& source, std
             }
             removeReadOnlyAttribute(destination, there, S_IRUSR | S_IWUSR);
             removeReadOnlyAttribute(source, here, S_IRUSR);
+            // That the engine has just made it writable is no reason to leave it alone.
             ItemVersion const writable = ItemVersion::at(destination);
             if (writable != there)
                 return std::nullopt;
@@ -176,8 +178,9 @@ void PairParts::recordCopy(Tree& from, std::wstring const& source, Tree& to, std
     StateEntry const text = StateEntry::dated(copied.source.time.tv_sec, copied.checkSum);
     from.states[source] = to.states[target] = text;
     // The handler may have waited for the file to rest, and copied what was saved meanwhile.
-    bool const isOriginal = isUntouched(original.version, copied.source);
-    from.states[source] = entryAfterCopy(isOriginal ? original : Reading(from, source, *copyHandler), text, isOriginal);
+    bool const isSame = isUntouched(ItemVersion::at(source), original.version);
+    Reading const here = isSame ? original : Reading(from, source, *copyHandler);
+    from.states[source] = entryAfterCopy(here, text, isUntouched(here.version, copied.source));
     to.states[target] = entryAfterCopy(Reading(to, target, *copyHandler), text);
 }
 

@@ -118,7 +118,7 @@ void readSeenLine(std::string_view line, StateList& list)
 
 std::string seenLine(std::wstring_view path, StateEntry const& entry)
 {
-    if (entry.seen.kind != ItemKind::file || entry.hash.empty())
+    if (entry.isFolder() || (!entry.seen && !entry.checkSum))
         return {};
     ItemVersion const& seen = entry.seen;
     std::string line = std::to_string(seen.size) + ' ' + std::to_string(seen.inode) + ' ';

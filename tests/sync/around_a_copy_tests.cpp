@@ -351,5 +351,62 @@ TEST_F(AroundACopy, AReadOnlyLargeFileGivesWayWithoutNotesOfWhatWasSeen)
     EXPECT_TRUE(plain("a") == large + "newer");
 }
 
+// Nobody has deleted it. The other side goes on under the old name.
+TEST_F(AroundACopy, AFileIsSavedAndRenamedDuringItsCopy)
+{
+    for (bool const isFromPlain : {true, false}) {
+        std::string const name = isFromPlain ? "p" : "c";
+        auto const save = [&](bool isPlain, char const* text) {
+            isPlain ? savePlain(name, text) : saveContainer(name, text);
+        };
+        save(isFromPlain, "first");
+        handler->duringCopy = [&](boost::filesystem::path const& source) {
+            save(isFromPlain, "saved");
+            fs::rename(source.native(), source.parent_path().native() + "/new " + source.filename().native());
+            return true;
+        };
+        cycle();
+        handler->duringCopy = {};
+        save(!isFromPlain, "from the other side");
+        cycle();
+        cycle();
+        EXPECT_EQ(plain(name), "from the other side");
+        EXPECT_EQ(plain("new " + name), "saved");
+    }
+}
+
+// The old one is still being read. Unpacked again, a film takes minutes.
+TEST_F(AroundACopy, AContainerIsEncryptedAnewBehindItsReader)
+{
+    saveContainer("a", "text");
+    int copies = 0;
+    handler->duringCopy = [&](boost::filesystem::path const&) {
+        if (++copies == 1)
+            saveContainer("a", "text");
+        return true;
+    };
+    cycle();
+    cycle();
+    EXPECT_EQ(copies, 1);
+}
+
+// As browsers do: the file gets the server's date at its end, and then its name.
+TEST_F(AroundACopy, AFinishedDownloadIsDatedDuringItsCopyAndThenRenamed)
+{
+    savePlain("film.part", large);
+    int copies = 0;
+    handler->duringCopy = [&](boost::filesystem::path const& source) {
+        if (++copies == 1)
+            setTime(source.native(), now - 1000);
+        return true;
+    };
+    cycle();
+    fs::rename(inside / "film.part", inside / "film");
+    cycle();
+    cycle();
+    EXPECT_EQ(copies, 1);
+    EXPECT_TRUE(container("film") == large);
+}
+
 } // namespace
 } // namespace Daxel
