@@ -41,6 +41,7 @@ bool PairParts::isFileConflictCopy(SyncObject const& so1, SyncObject const& so2)
     }
     SYNCPAIR_DEBUG("isFileConflictCopy() Content is identical for %s and %s", nativeFromWide(plain).c_str(),
                    nativeFromWide(container).c_str());
+    // Else what was compared is newer than what was read before.
     if (containerBefore.hasTextOf(plainBefore)) {
         source.setState(plainBefore);
         dest.setState(containerBefore);

@@ -20,8 +20,9 @@ Reading::Reading(Tree const& tree, std::wstring itemPath, ISyncCopyHandler& hand
         hash = tree.generateFileHash(path, version);
         return;
     }
-    hash = hashOfFile(nativeFromWide(path), &checkSum);
-    if (path.ends_with(containerExtension))
+    bool const isContainer = path.ends_with(containerExtension);
+    hash = hashOfFile(nativeFromWide(path), isContainer ? nullptr : &checkSum);
+    if (isContainer)
         checkSum = handler.checkSumOf(path);
 }
 

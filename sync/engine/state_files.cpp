@@ -104,7 +104,7 @@ bool isAnyKnown(PairParts const& pair, std::wstring const& plain, ItemVersion co
 bool areAlike(Reading const& plain, Reading const& container)
 {
     timespec const &a = plain.version.time, &b = container.version.time;
-    bool const isDateExact = a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec && a.tv_nsec != 0;
+    bool const isDateExact = isSameTime(a, b) && a.tv_nsec != 0 && b.tv_nsec != 0;
     return (isDateExact && !(plain.checkSum && container.checkSum)) || container.hasTextOf(plain);
 }
 

@@ -41,20 +41,24 @@ TEST_F(AroundACopy, ALargeFileIsFinishedWhileItsCopyWaitsForIt)
     EXPECT_TRUE(container("film") == large + "the end");
 }
 
-// Another participant has only encrypted it once more.
+// Another participant has only encrypted it once more, before it is read or behind the reader. Unpacked again, a film
+// takes minutes.
 TEST_F(AroundACopy, AContainerIsEncryptedAnewWhileItIsCopied)
 {
-    saveContainer("a", "text");
-    int copies = 0;
-    handler->readsLate = true;
-    handler->duringCopy = [&](boost::filesystem::path const&) {
-        if (++copies == 1)
-            saveContainer("a", "text");
-        return true;
-    };
-    cycle();
-    cycle();
-    EXPECT_EQ(copies, 1);
+    for (bool const readsLate : {true, false}) {
+        std::string const name = readsLate ? "late" : "early";
+        saveContainer(name, "text");
+        int copies = 0;
+        handler->readsLate = readsLate;
+        handler->duringCopy = [&](boost::filesystem::path const&) {
+            if (++copies == 1)
+                saveContainer(name, "text");
+            return true;
+        };
+        cycle();
+        cycle();
+        EXPECT_EQ(copies, 1) << name;
+    }
 }
 
 // The first of the two copies is there while the second one is still being made.
@@ -373,21 +377,6 @@ TEST_F(AroundACopy, AFileIsSavedAndRenamedDuringItsCopy)
         EXPECT_EQ(plain(name), "from the other side");
         EXPECT_EQ(plain("new " + name), "saved");
     }
-}
-
-// The old one is still being read. Unpacked again, a film takes minutes.
-TEST_F(AroundACopy, AContainerIsEncryptedAnewBehindItsReader)
-{
-    saveContainer("a", "text");
-    int copies = 0;
-    handler->duringCopy = [&](boost::filesystem::path const&) {
-        if (++copies == 1)
-            saveContainer("a", "text");
-        return true;
-    };
-    cycle();
-    cycle();
-    EXPECT_EQ(copies, 1);
 }
 
 // As browsers do: the file gets the server's date at its end, and then its name.

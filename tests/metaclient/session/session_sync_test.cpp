@@ -26,6 +26,17 @@ protected:
 
     ~SessionSync() override { ignoreEmailAuth(false); }
 
+    // Somebody has asked for a folder. Answers the request.
+    static boost::shared_ptr<AssetRequest> allowAndDeny()
+    {
+        auto request = boost::make_shared<AssetRequest>();
+        request->asset = findOrAddAsset("Docs", "dropbox", "c1")->urn;
+        request->participant = myPID->urn;
+        respondToRequest(request, "allow");
+        changeAccess(myRights->front(), "deny");
+        return request;
+    }
+
     void adopt(char const* manner)
     {
         Json::Value arguments;
@@ -133,11 +144,7 @@ TEST_F(SessionSync, WithdrawsAccessThatAnotherDeviceHasGranted)
 TEST_F(SessionSync, KeepsWhatItHasJustUploadedWhenReadsLagBehind)
 {
     lagReads(60000);
-    auto request = boost::make_shared<AssetRequest>();
-    request->asset = findOrAddAsset("Docs", "dropbox", "c1")->urn;
-    request->participant = myPID->urn;
-    respondToRequest(request, "allow");
-    changeAccess(myRights->front(), "deny");
+    auto request = allowAndDeny();
     sync(true);
     EXPECT_EQ(myAssets->back()->urn, request->asset);
     EXPECT_TRUE(myKeys->back()->allowed);
@@ -146,11 +153,7 @@ TEST_F(SessionSync, KeepsWhatItHasJustUploadedWhenReadsLagBehind)
 
 TEST_F(SessionSync, GoesByTheLastAnswerAlsoWhenAListHidesTheOneBefore)
 {
-    auto request = boost::make_shared<AssetRequest>();
-    request->asset = findOrAddAsset("Docs", "dropbox", "c1")->urn;
-    request->participant = myPID->urn;
-    respondToRequest(request, "allow");
-    changeAccess(myRights->front(), "deny");
+    auto request = allowAndDeny();
     sync(false);
     myRights->clear(); // as after a list that lags behind
     respondToRequest(request, "allow");
