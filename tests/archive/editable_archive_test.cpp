@@ -1680,6 +1680,41 @@ TEST_F(EditableArchive, ChangesTheDateForOtherProgramsToo)
     }
 }
 
+// Traditional encryption checks the password against the date in the header.
+TEST_F(EditableArchive, ChangesTheDateUnderTheSamePassword)
+{
+    constexpr unsigned int inOneGo = 0x80; // so that new entries are checked in that way, too
+
+    Files const files = {{"new", "text"}, {"old", compressible(10'000)}};
+    for (auto const& [name, content] : files)
+        writeFile(folder / name, content);
+    std::string const in = "cd " + folder.path().native() + " && ", secret = " -P '" + std::string(password) + "' ";
+    ASSERT_EQ(runCommand(in + "TZ=America/New_York zip -q" + secret + "test.zip old").output, "");
+    ZuPtr<ZuArchiveContext> const context = newContext();
+    ZuPtr<ZuDelayArchive> const edited = open(context);
+    ZuPtr<ZuItemOptions> const encrypted = adding();
+    encrypted->setEncryptMethod(ZU_ENCRYPT_TRADITIONAL, 0, 1);
+    ASSERT_TRUE(addFile(edited, context, "new", encrypted));
+    ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
+    options->setFlags(options->getFlags() | inOneGo);
+    for (int const hour : {0, 7, 14}) {
+        for (wchar_t const* const name : {L"new", L"old"}) {
+            ZuArchiveItem* const item = edited->findItem(name, ZuItemFlag::file);
+            ZuStat stat;
+            item->getStat(stat, 0, nullptr);
+            stat.setModifyDate(ZuDate(2020, 5, 6, hour, 8, 10));
+            edited->modifyItem(context, item, &stat, nullptr, nullptr, nullptr);
+        }
+        save(edited, context, options);
+        EXPECT_EQ(runCommand(in + "unzip -tqq" + secret + "test.zip").output, "") << hour;
+        EXPECT_EQ(difference(readAll(newContext()), files), "") << hour;
+        for (wchar_t const* const name : {L"new", L"old"})
+            EXPECT_TRUE(open(context)->findItem(name, ZuItemFlag::file)->getDate(ZU_DATE_MODIFY) ==
+                        ZuDate(2020, 5, 6, hour, 8, 10))
+                << hour;
+    }
+}
+
 TEST_F(EditableArchive, KnowsOwnersAndLinksAfterTheirDateChanged)
 {
     std::filesystem::create_symlink("target", folder / "link");

@@ -87,7 +87,7 @@ void ZipArchiveItem::setHeaderDate(unsigned int dosDateTime)
 {
     modifyDate_ = ZuDate(static_cast<unsigned short>(dosDateTime >> 16), static_cast<unsigned short>(dosDateTime));
     headerDate_ = dosDateTime;
-    headerDateValid_ = true;
+    isDateSet_ = false;
 }
 
 void ZipArchiveItem::readLocalHeader(ZuStream* stream, bool signatureRead)

@@ -214,6 +214,7 @@ void ZipArchiveItem::writeLocalHeader(ZuStream* stream, HeaderInfo const& info)
     if (info.zip64Length == 0 && (size_ >= limit32 || compressSize_ >= limit32))
         throw ZuException(ZuStatus::writeTooLarge);
     setStreamPosition(stream->tell(), stream->getSegment(), 0);
+    headerDate_ = getRawDosDateTime();
 
     std::array<unsigned char, 1024> small;
     std::vector<unsigned char> large(info.totalSize > small.size() ? info.totalSize : 0);
@@ -224,7 +225,7 @@ void ZipArchiveItem::writeLocalHeader(ZuStream* stream, HeaderInfo const& info)
     to = storeLittleEndian(to, versionNeeded_);
     to = storeLittleEndian<std::uint16_t>(to, generalFlags_ | (masked ? ZipGeneralFlag::masked : 0));
     to = storeLittleEndian<std::uint16_t>(to, method_);
-    to = storeLittleEndian<std::uint32_t>(to, masked ? 0 : getRawDosDateTime());
+    to = storeLittleEndian<std::uint32_t>(to, masked ? 0 : *headerDate_);
     to = storeLittleEndian<std::uint32_t>(to, masked ? 0 : checkSum_);
     to = storeLittleEndian(to, zip64 ? size32(limit32) : size32(compressSize_));
     to = storeLittleEndian(to, masked ? 0 : zip64 ? size32(limit32) : size32(size_));

@@ -47,8 +47,8 @@ ZuPtr<ZipArchiveItem> ZipArchiveItem::create(ZipArchiveItem& other)
     item->versionMadeBy_ = other.versionMadeBy_;
     item->versionNeeded_ = other.versionNeeded_;
     item->internalAttributes_ = other.internalAttributes_;
-    item->headerDateValid_ = other.headerDateValid_;
     item->headerDate_ = other.headerDate_;
+    item->isDateSet_ = other.isDateSet_;
     item->comment_ = other.comment_;
     item->dosPath_ = other.dosPath_;
     item->setExtra(other.extra());
@@ -204,13 +204,13 @@ void ZipArchiveItem::setStat(ZuStat const& stat, unsigned short mode)
 void ZipArchiveItem::setDate(ZuDate const& date, ZU_DATE_TYPE type)
 {
     if (type == ZU_DATE_MODIFY)
-        headerDateValid_ = false;
+        isDateSet_ = true;
     BaseArchiveItem::setDate(date, type);
 }
 
 unsigned int ZipArchiveItem::getRawDosDateTime() const
 {
-    return headerDateValid_ ? headerDate_ : modifyDate_.getDosDateTime();
+    return headerDate_ && (!isDateSet_ || isCheckedByDate()) ? *headerDate_ : modifyDate_.getDosDateTime();
 }
 
 unsigned long long ZipArchiveItem::getStreamOffset(unsigned short stream)
@@ -293,12 +293,6 @@ void ZipArchiveItem::dropCoding()
     delExtraField(ZipExtraField::winZipAes);
     delExtraField(ZipExtraField::strongEncryption);
     setVersion(10);
-}
-
-void ZipArchiveItem::takeHeaderDate(ZipArchiveItem const& source)
-{
-    headerDate_ = source.getRawDosDateTime();
-    headerDateValid_ = true;
 }
 
 void ZipArchiveItem::setContentType(ZU_CONTENT_TYPE type)

@@ -53,6 +53,7 @@ public:
     void setStat(ZuStat const& stat, unsigned short mode) override;
     void setDate(ZuDate const& date, ZU_DATE_TYPE type) override;
     // The header's own field while nobody set the date: the local hour that a clock change skips has no other form.
+    // Where that field tells the right password, it stays, and only the extra fields tell the new date.
     unsigned int getRawDosDateTime() const;
     unsigned long long getStreamOffset(unsigned short stream) override;
     unsigned int getStreamSegment(unsigned short stream) override;
@@ -76,10 +77,8 @@ public:
     bool isCheckedByDate() const
     {
         constexpr unsigned short withDescriptor = ZipGeneralFlag::encrypted | ZipGeneralFlag::descriptor;
-        return (generalFlags_ & (strongFlags | withDescriptor)) == withDescriptor;
+        return (generalFlags_ & (strongFlags | withDescriptor)) == withDescriptor && !isWinZipAES();
     }
-    // Only for the header: the item keeps its own date in the extra fields.
-    void takeHeaderDate(ZipArchiveItem const& source);
     void setContentType(ZU_CONTENT_TYPE type);
     unsigned int setFlags(unsigned int bits, unsigned int mask) override;
     // Brings the flags in line with the fields.
@@ -253,8 +252,9 @@ private:
     unsigned short generalFlags_ = 0;
     unsigned short internalAttributes_ = 0;
     bool zip64Seen_ = false;
-    bool headerDateValid_ = false;
-    unsigned int headerDate_ = 0;
+    // As it stands in front of the data. Somebody may have set another date since.
+    std::optional<unsigned int> headerDate_;
+    bool isDateSet_ = false;
     ZuString comment_;
     // The path that was read as DOS text.
     ZuString dosPath_;

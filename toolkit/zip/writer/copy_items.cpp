@@ -410,8 +410,6 @@ void ZipCreateArchive::copyRaw(ZuExtractArchive* source, ZipArchiveItem* sourceI
     ZipArchiveItem& item = *data.item;
     if (item.getSize() == 0 && item.getCompressSize() == 0)
         item.setEncryptMethod(ZU_ENCRYPT_NONE, 0, 0);
-    if (item.isCheckedByDate())
-        item.takeHeaderDate(*sourceItem);
     ZuPtr<ZuStream> const archive = source->extractStream(data.context, nullptr, rawData);
     ZuPtr<ZuStream> const stored = source->extractStream(data.context, sourceItem, rawData);
     if (!stored)
