@@ -3,7 +3,8 @@
 // An e-mail address leads to the account's sproxy, and the sproxy leads each password to another key. Under the key of
 // the right one lies the SID. One upload moves this only SID from the old password's key to the new one's. Before it
 // the old password opens the account on every device, after it the new one, whoever dies and whatever was stored. Of
-// two changes at the same time one finds the place taken, and fails.
+// two changes at the same time one finds the place taken, and fails. Only where an account is made or logged in to may
+// a SID go up without such a place, as its first: some services take a second one as well.
 //
 // After any doubt, look under both keys; whichever holds a whole SID counts. Reads may lag behind, so the session looks
 // by uploading its own SID once more, and overwrites nothing because of what a read has said:
@@ -13,7 +14,7 @@
 //     a SID               a SID                 the same, and the other one gets a SID that its password doesn't open
 //     nothing             a SID                 the other password counts, and the user is asked for it
 //     nothing             a damaged one         the session's own takes its place
-//     nothing             nothing               the session files its own
+//     nothing             nothing               the user is asked for the password, and the log-in files the session's
 //
 // Only services that leave the SID before under its key know the second case. There each change also moves on to a new
 // sproxy, which leads all former passwords nowhere.

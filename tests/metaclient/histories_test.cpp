@@ -1,9 +1,10 @@
 // Random days of three users with two devices each. They change their passwords, let each other into their folders and
 // shut each other out, over a connection that may break at any request, in processes that may be killed at any request
-// and while the host stores any entry, with a service whose reads may lag behind. They put requests and devices away
-// that have served, and now and then somebody invites another one into a folder that bears the name of theirs. However
-// the day went, the password that was set last opens the account and no other does, those who may open a folder hold
-// its newest key, and nobody else, and all use the same folder under its name.
+// and while the host stores any entry, with a service whose reads may lag behind and which may take a second secret
+// identity. Some have made their accounts while it was out of order. They put requests and devices away that have
+// served, and now and then somebody invites another one into a folder that bears the name of theirs. However the day
+// went, the password that was set last opens the account and no other does, those who may open a folder hold its newest
+// key, and nobody else, and all use the same folder under its name.
 //
 // HISTORY_SEED=7 plays one seed, HISTORY_SEED=new ever new ones until one fails.
 
@@ -49,24 +50,28 @@ struct Person {
 // Each has a service and accounts of its own. What another one has left there, its seed would not bring back.
 class History : public ServiceTest {
 public:
-    History()
+    explicit History(unsigned seed) : random_(seed)
     {
+        takeSecondIdentities(fatesOfSecondIdentities[upTo(3)]);
         for (Person& person : people_) {
             person.name = "person " + std::to_string(&person - people_);
             person.passwords = {person.name};
             open(person.devices[0]);
-            createAccount(person.email(), person.name, person.name, "");
+            if (perhaps())
+                createInOutage(person);
+            else
+                createAccount(person.email(), person.name, person.name, "");
             person.urn = myPID->urn;
             nameDevice("desktop");
             open(person.devices[1]);
-            login(person.email(), person.name);
+            if (!loggedIn())
+                logIn(person);
             nameDevice("laptop");
         }
     }
 
     void play(unsigned seed)
     {
-        random_.seed(seed);
         mayDie_ = perhaps();
         for (char const* const manner : {"unreadable records", "no answered requests", "etags without id"})
             adopt(manner, perhaps());
@@ -135,6 +140,26 @@ private:
         myDevice->urn = myDevice->name = name;
         myDevice->changed();
         sync(true);
+    }
+
+    // The service can't take the secret identity, or nobody hears that it has, and the program ends. By the time that
+    // it is started again, another device may have given the account a new password.
+    void createInOutage(Person& person)
+    {
+        bool const getsOut = perhaps();
+        for (int attempts = 0; attempts < 3; ++attempts)
+            answer("sids", 500, "{}", 0, getsOut);
+        createAccount(person.email(), person.name, person.name, "");
+        service_.control("forget_prepared_answers");
+        store(person, 1000);
+        if (getsOut && perhaps()) {
+            open(person.devices[1]);
+            logIn(person);
+            if (perhaps())
+                renewPassword(person, "password " + std::to_string(++passwords_));
+            open(person.devices[0]);
+        }
+        restart(person);
     }
 
     // Each device has a session of its own; one of them is at work.
@@ -251,7 +276,11 @@ private:
         Device& device = *current_;
         expectPasswordToOpen(person);
         open(device);
-        restart(person);
+        // It was killed at once, or after its host had stored the outcome. Or only the connection was gone.
+        if (perhaps())
+            store(person, 1000);
+        if (perhaps())
+            restart(person);
     }
 
     void renewPassword(Person& person, std::string const& password)
@@ -340,6 +369,8 @@ private:
     void logIn(Person const& person)
     {
         awaitReads();
+        if (perhaps()) // who has forgotten that it's another one by now
+            opens(person, person.formerPassword);
         EXPECT_TRUE(
             std::ranges::any_of(person.passwords, [&](auto const& password) { return opens(person, password); }));
     }
@@ -357,7 +388,10 @@ private:
             Dataset().freeze();
             return opens(person, password);
         };
+        std::string const last = person.passwords[0];
         std::erase_if(person.passwords, [&](auto const& password) { return !isOpened(password); });
+        if (std::ranges::find(person.passwords, last) == person.passwords.end())
+            person.formerPassword = last;
         if (sidFault_ == "keep" && mayDie_)
             EXPECT_FALSE(person.passwords.empty()); // see leaveOnePassword
         else
@@ -458,7 +492,7 @@ void play(unsigned seed)
 {
     SCOPED_TRACE("HISTORY_SEED=" + std::to_string(seed));
     try {
-        History().play(seed);
+        History(seed).play(seed);
     } catch (std::exception const& error) {
         ADD_FAILURE() << error.what(); // here, where the seed is still told
     }

@@ -50,6 +50,16 @@ protected:
         service_.control("prepare_answer", arguments);
     }
 
+    // What becomes of a secret identity that is filed as the first where the account has one. Without a fate it's
+    // refused.
+    static constexpr char const* fatesOfSecondIdentities[] = {"", "replace", "join"};
+    void takeSecondIdentities(char const* fate)
+    {
+        Json::Value arguments;
+        arguments["fate"] = fate;
+        service_.control("take_second_identities", arguments);
+    }
+
     // Until that is 0, reads answer the state of a while ago.
     void lagReads(int milliseconds)
     {

@@ -199,6 +199,10 @@ class Control:
         """
         self.store.sid_faults = {"keep": keep, "misfile": misfile, "damage": damage, "show_damage": show_damage}
 
+    def take_second_identities(self, fate):
+        """A secret identity that is filed as the first, where there is one, may "replace" it or "join" it."""
+        self.store.second_identities = fate
+
     def add(self, maker, word, records):
         """Stores records as they stand; their makers and the onlookers notice nothing."""
         return [self.store.add(maker, word, record).body["id"] for record in records]

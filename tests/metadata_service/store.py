@@ -38,6 +38,7 @@ class Store:
         self.accounts = {}  # by e-mail address and by the urn of the public identity
         self.former_sids = {}  # by account and key; see Control.mishandle_sids
         self.sid_faults = {}
+        self.second_identities = None  # see Control.take_second_identities
         self.last_id = {}
         self.challenges, self.tokens = set(), {}
         self.sid_writes_need_token = False
@@ -142,15 +143,18 @@ class Store:
             raise Refusal(401, "Log in first")
         check_members("sid", sent, key)
         check_signature(sent, self.records["pid"][account].body["record"]["pubkey"])
-        if newest and method == "POST":
+        if newest and method == "POST" and not self.second_identities:
             raise Refusal(409, "There is one already", "Exists")
         if held and sent["record"]["revision"] <= held.body["record"]["revision"]:
             raise Refusal(409, "There is a newer one", "Revision")
         return (200 if held else 201), self.file_sid(account, key, newest, sent)
 
     def file_sid(self, account, former_key, newest, sent):
-        if newest and (self.sid_faults.get("keep") or newest.body["id"] != former_key):
+        if newest:
             self.former_sids[account, newest.body["id"]] = newest
+        if not self.sid_faults.get("keep"):
+            replaces_newest = newest and not former_key and self.second_identities == "replace"
+            self.former_sids.pop((account, newest.body["id"] if replaces_newest else former_key), None)
         key = former_key if former_key and self.sid_faults.get("misfile") else sent["record"]["shash"]
         self.former_sids.pop((account, key), None)
         stored = answer = {**sent, "id": key}

@@ -59,15 +59,24 @@ TEST_F(AccountTest, IsFinishedByTheNextAttemptOrSync)
     EXPECT_EQ(myPID->name, "Third");
 }
 
-// The process ends at some request, and its host may be killed once it has stored the two identities.
+// The process ends at some request. Its host may be killed once it has stored the two identities, and be started again
+// before there is a connection.
 TEST_F(AccountTest, IsFinishedByWhateverHoldsItsKey)
 {
+    constexpr struct {
+        char const* name;
+        std::size_t stored;
+        bool isAskedForAgain, isOffline;
+    } ways[] = {{"again", 2, true, false},
+                {"log-in", 2, false, false},
+                {"all-stored", 1000, false, false},
+                {"offline", 2, false, true}};
     bool isFinished = false;
     for (int place = 0; !isFinished; ++place)
         for (bool const getsOut : {false, true})
-            for (bool const isAskedForAgain : {false, true}) {
-                std::string const address = std::to_string(place) + "-" + std::to_string(getsOut) + "-" +
-                                            std::to_string(isAskedForAgain) + "@example.org";
+            for (auto const& way : ways) {
+                std::string const address =
+                    std::to_string(place) + "-" + std::to_string(getsOut) + "-" + way.name + "@example.org";
                 SCOPED_TRACE(address);
                 forgetSession();
                 service_.requests();
@@ -77,16 +86,22 @@ TEST_F(AccountTest, IsFinishedByWhateverHoldsItsKey)
                 } catch (DaxelException const&) {
                 }
                 isFinished = service_.requests().size() <= std::size_t(place);
-                service_.control("forget_prepared_answers");
+                if (!way.isOffline)
+                    service_.control("forget_prepared_answers");
 
                 SerialList serials = *serializeAll(true);
-                serials.resize(2);
+                serials.resize(std::min(way.stored, serials.size()));
                 forgetSession();
                 restoreAll(serials);
                 // An account that is complete can't be made again.
-                EXPECT_TRUE(isAskedForAgain && mySID->remoteDirty ? createAccount(address, "Owner", "secret", "")
-                                                                  : login(address, "secret"));
+                EXPECT_TRUE(way.isAskedForAgain && mySID->remoteDirty ? createAccount(address, "Owner", "secret", "")
+                                                                      : login(address, "secret"));
+                service_.control("forget_prepared_answers");
                 sync(false);
+                if (!loggedIn()) // the service has another sproxy than the one that was made offline
+                    login(address, "secret");
+                sync(false);
+                EXPECT_TRUE(myUser->authenticated) << "nothing else would be uploaded";
                 EXPECT_THAT(passwordsOf(address, {"secret"}), testing::SizeIs(1));
             }
 }
@@ -294,17 +309,22 @@ TEST_F(AccountTest, HasOnePasswordHoweverFarReadsLagBehind)
 
 TEST_F(AccountTest, KeepsItsNewPasswordWhenAnotherDeviceHasNotSeenItYet)
 {
-    createAccount(email, "Owner", "old", "");
-    sync(true);
-    Dataset other;
-    other.freeze();
-    login(email, "old");
-    lagReads(3000);
-    changePassword("old", "new");
-    other.use();
-    EXPECT_THROW(changePassword("old", "newest"), DaxelException);
-    lagReads(0);
-    EXPECT_THAT(passwordsOf(email, {"old", "new", "newest"}), testing::ElementsAre("new"));
+    for (char const* const fate : fatesOfSecondIdentities) {
+        SCOPED_TRACE(fate);
+        takeSecondIdentities(fate);
+        std::string const address = fate + std::string("@example.org");
+        createAccount(address, "Owner", "old", "");
+        sync(true);
+        Dataset other;
+        other.freeze();
+        login(address, "old");
+        lagReads(3000);
+        changePassword("old", "new");
+        other.use();
+        EXPECT_THROW(changePassword("old", "newest"), DaxelException);
+        lagReads(0);
+        EXPECT_THAT(passwordsOf(address, {"old", "new", "newest"}), testing::ElementsAre("new"));
+    }
 }
 
 // The next sync puts it right, also after a restart of the host.
@@ -486,20 +506,47 @@ TEST_F(AccountTest, OutlivesAFailedLogInBeforeItIsComplete)
 // Its own change took effect, but the connection was gone before it heard of that.
 TEST_F(AccountTest, KeepsThePasswordThatAnotherDeviceHasGivenItSince)
 {
-    createAccount(email, "Owner", "old", "");
-    sync(false);
-    service_.requests();
-    Dataset device;
-    dieAtRequest(4, true);
-    EXPECT_THROW(changePassword("old", "new"), DaxelException);
-    service_.control("forget_prepared_answers");
-    device.freeze();
-    login(email, "new");
-    changePassword("new", "newest");
-    device.use();
-    sync(false);
-    EXPECT_TRUE(postSyncDidPasswordChange());
-    EXPECT_THAT(passwordsOf(email, {"old", "new", "newest"}), testing::ElementsAre("newest"));
+    for (char const* const fate : fatesOfSecondIdentities)
+        for (bool const isChangedAgain : {false, true}) {
+            std::string const address = fate + std::to_string(isChangedAgain) + "@example.org";
+            SCOPED_TRACE(address);
+            takeSecondIdentities(fate);
+            createAccount(address, "Owner", "old", "");
+            sync(false);
+            dieAtRequest(4, true);
+            EXPECT_THROW(changePassword("old", "new"), DaxelException);
+            service_.control("forget_prepared_answers");
+            boost::shared_ptr<SerialList> const serials = serializeAll(false);
+            Dataset device;
+            device.freeze();
+            login(address, "new");
+            if (isChangedAgain)
+                changePassword("new", "newest");
+            device.use();
+            sync(false);
+            EXPECT_TRUE(postSyncDidPasswordChange());
+            forgetSession();
+            restoreAll(*serials);
+            EXPECT_THROW(login(address, "old"), DaxelException);
+            EXPECT_THAT(passwordsOf(address, {"old", "new", "newest"}),
+                        testing::ElementsAre(isChangedAgain ? "newest" : "new"));
+        }
+}
+
+TEST_F(AccountTest, KeepsItsPasswordWhenAChangeIsToldAsFailed)
+{
+    for (char const* const fate : fatesOfSecondIdentities) {
+        SCOPED_TRACE(fate);
+        takeSecondIdentities(fate);
+        std::string const address = fate + std::string("@example.org");
+        createAccount(address, "Owner", "old", "");
+        sync(false);
+        for (int lost = 0; lost < 3; ++lost)
+            answer("sids", 500, "{}", 0, true);
+        EXPECT_THROW(changePassword("old", "new"), DaxelException);
+        EXPECT_TRUE(loggedIn());
+        EXPECT_THAT(passwordsOf(address, {"old", "new"}), testing::ElementsAre("old"));
+    }
 }
 
 // The connection was gone for the answer and for the question whether the change took effect.
