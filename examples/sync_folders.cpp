@@ -284,9 +284,12 @@ void keepInStep(Pair const& folders)
         std::cout
             << "One of the folders or the state can't be read, or another, empty folder is in the place of one: is a "
                "disk missing?\n"
-               "Nothing is copied or deleted meanwhile; I look again every minute. If the folder is meant to be\n"
-               "empty, stop me, forget what was there, and start me again:\nrm "
-            << folders.state << "/Daxel_sync_state_*" << std::endl; // the keys beside them may still be needed
+               "This log tells which: "
+            << (folders.state / "syncpair.log").native()
+            << "\nNothing is copied or deleted meanwhile; I look again every minute. If the folder is meant to be\n"
+               "empty, stop me, forget what was there, and start me again:\nmkdir -p "
+            << folders.inside << ' ' << folders.outside << "; rm " << folders.state << "/Daxel_sync_state_*"
+            << std::endl; // the keys beside them may still be needed
         waitSeconds(60);
     }
 }
@@ -353,7 +356,7 @@ int main(int argc, char** argv)
     sigaction(SIGTERM, &once, nullptr);
     try {
         Pair const folders = argc == 3 ? prepare(argv[1], argv[2]) : prepare("plain", "encrypted");
-        if (argc == 1)
+        if (argc == 1 && fs::exists(folders.inside))
             std::cout << "\nPut a file into " << folders.inside.native() << " and look at the other folder.\n"
                       << std::endl;
         keepInStep(folders);

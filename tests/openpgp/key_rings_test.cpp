@@ -76,8 +76,8 @@ std::multiset<std::string> listedByGpg(std::filesystem::path const& file)
 {
     TemporaryFolder const home;
     std::istringstream listing(runCommand("gpg --homedir " + home.path().native() +
-                                          " --batch --quiet --with-colons --fixed-list-mode --show-keys " +
-                                          file.native())
+                                          " --batch --quiet --with-colons --fixed-list-mode --show-keys '" +
+                                          file.native() + "'")
                                    .output);
     std::map<std::string, std::string> const algorithms = {{"1", "RSA"}, {"16", "Elgamal"}, {"17", "DSA"}};
     std::map<std::string, std::string> const faults = {{"r", " revoked"}, {"e", " expired"}};

@@ -87,10 +87,22 @@ mv away plain
 
 # A lost key comes back from the pair that uses it, also when somebody has started afresh as he was told to. No other
 # pair gets another one.
-eval "$(grep ^rm log)"
+eval "$(grep ^mkdir log)"
 mv state/daxsync/asset_key lost
 ! "$sync_folders" elsewhere others > log 2>&1 || fail "it ran without the key"
 [ ! -e state/daxsync/asset_key ] || fail "it made another key"
 start
 until_true 'cmp -s lost state/daxsync/asset_key'
+stop
+
+# The folders were deleted on purpose, and the user does what he is told.
+rm -r plain encrypted
+start
+until_true 'grep -q "a disk missing" log'
+kill -INT "$host"; wait "$host" || :
+host=
+eval "$(grep ^mkdir log)"
+echo again > plain/again
+start
+until_true '[ -e encrypted/again.daxel ]'
 stop
