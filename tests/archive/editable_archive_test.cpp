@@ -1697,17 +1697,23 @@ TEST_F(EditableArchive, ChangesTheDateUnderTheSamePassword)
     ASSERT_TRUE(addFile(edited, context, "new", encrypted));
     ZuPtr<ZuArchiveOptions> const options = zuCreateArchiveOptions(ZU_ARCHIVE_ZIP);
     options->setFlags(options->getFlags() | inOneGo);
+    ZuPtr<ZuItemOptions> const anew = itemOptions(ZU_METHOD_STORE, ZU_ENCRYPT_TRADITIONAL);
+    anew->setOptionFlags(ZuItemOption::encryptCopies | ZuItemOption::compressCopies);
     for (int const hour : {0, 7, 14}) {
         for (wchar_t const* const name : {L"new", L"old"}) {
             ZuArchiveItem* const item = edited->findItem(name, ZuItemFlag::file);
             ZuStat stat;
             item->getStat(stat, 0, nullptr);
             stat.setModifyDate(ZuDate(2020, 5, 6, hour, 8, 10));
-            edited->modifyItem(context, item, &stat, nullptr, nullptr, nullptr);
+            edited->modifyItem(context, item, &stat, nullptr, nullptr, hour == 14 ? &*anew : nullptr);
         }
         save(edited, context, options);
-        EXPECT_EQ(runCommand(in + "unzip -tqq" + secret + "test.zip").output, "") << hour;
         EXPECT_EQ(difference(readAll(newContext()), files), "") << hour;
+        std::string const date = "2020-05-06 " + std::to_string(hour) + ":08:10\n";
+        EXPECT_EQ(
+            runCommand(in + "unzip -qo" + secret + "test.zip && for f in new old; do date -r $f '+%F %-H:%M:%S'; done")
+                .output,
+            date + date);
         for (wchar_t const* const name : {L"new", L"old"})
             EXPECT_TRUE(open(context)->findItem(name, ZuItemFlag::file)->getDate(ZU_DATE_MODIFY) ==
                         ZuDate(2020, 5, 6, hour, 8, 10))

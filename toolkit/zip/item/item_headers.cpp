@@ -31,6 +31,18 @@ bool hasForeignBytes(std::wstring_view text)
     return std::ranges::any_of(text, [](wchar_t c) { return c >= 0xDC80 && c <= 0xDCFF; });
 }
 
+void appendInfoZipTime(std::vector<unsigned char>& fields, ZuDate modified)
+{
+    constexpr unsigned char onlyModified = 1;
+
+    std::array<unsigned char, fieldHeader + 5> field;
+    unsigned char* to = storeLittleEndian(field.data(), ZipExtraField::infoZipTimes);
+    to = storeLittleEndian<std::uint16_t>(to, field.size() - fieldHeader);
+    *to++ = onlyModified;
+    storeLittleEndian<std::uint32_t>(to, std::clamp<long long>(modified.getStdTime64(), 0, INT32_MAX));
+    fields.insert(fields.end(), field.begin(), field.end());
+}
+
 std::string hexadecimal(unsigned long long number)
 {
     std::array<char, 16> digits;
@@ -271,6 +283,11 @@ void ZipArchiveItem::writeLocalHeaderExtra(ZuStream* stream, std::span<unsigned 
             info.extra.resize(zuDelExtraField(info.extra.data(), id, info.extra.size(), 2));
         if (info.extra.empty() && ((generalFlags_ & ZipGeneralFlag::utf8) || isWinZipAES()))
             collectLocalExtra(info.extra);
+        // Other programs extract by this header, whose own date is the old one then.
+        unsigned int size = 0;
+        if (isDateSet_ && isCheckedByDate() &&
+            !zuGetExtraFieldData(ZipExtraField::infoZipTimes, size, info.extra.data(), info.extra.size(), 2))
+            appendInfoZipTime(info.extra, getDate(ZU_DATE_MODIFY));
         info.totalSize += info.extra.size();
         checkLengths(info);
     }

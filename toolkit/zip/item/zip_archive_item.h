@@ -79,6 +79,12 @@ public:
         constexpr unsigned short withDescriptor = ZipGeneralFlag::encrypted | ZipGeneralFlag::descriptor;
         return (generalFlags_ & (strongFlags | withDescriptor)) == withDescriptor && !isWinZipAES();
     }
+    // For data that are coded anew.
+    void forgetOldHeaderDate()
+    {
+        if (isDateSet_)
+            headerDate_.reset();
+    }
     void setContentType(ZU_CONTENT_TYPE type);
     unsigned int setFlags(unsigned int bits, unsigned int mask) override;
     // Brings the flags in line with the fields.
@@ -252,7 +258,7 @@ private:
     unsigned short generalFlags_ = 0;
     unsigned short internalAttributes_ = 0;
     bool zip64Seen_ = false;
-    // As it stands in front of the data. Somebody may have set another date since.
+    // With which the data were written. Somebody may have set another date since.
     std::optional<unsigned int> headerDate_;
     bool isDateSet_ = false;
     ZuString comment_;

@@ -535,6 +535,7 @@ void ZipCreateArchive::encodeAgain(ZuExtractArchive* source, ZipArchiveItem* sou
     data.item->delExtraField(ZipExtraField::winZipAes);
     data.item->delExtraField(ZipExtraField::strongEncryption);
     data.item->setGeneralFlags(0, ZipGeneralFlag::descriptor);
+    data.item->forgetOldHeaderDate();
     // Encryption raises the version that readers need, from the one that the method asks for.
     data.item->setCompressMethod(method);
     data.noStoreFallback = (options->getOptionFlags() & keepCompressed) || (archiveFlags_ & ZipArchiveFlag::streamed);
