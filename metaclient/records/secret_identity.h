@@ -19,8 +19,8 @@ public:
 
     // Files it under its key, in the place of the one whose key the id still holds, or without an id as the account's
     // first. An account has one SID, so that from then on only this one's password opens it. What lies where, only the
-    // answers to uploads say, as reads may lag behind. False when another SID has taken the place: then nothing has
-    // changed.
+    // answers to uploads say, as reads may lag behind. False when the place is gone, mostly because another SID has
+    // taken it: then nothing has changed.
     bool fileIn(std::string const& folder);
 
     // For services that leave the one before under its key: takes its place there, where that password doesn't open it.

@@ -469,6 +469,8 @@ TEST_F(AccountTest, GetsItsSecretIdentityBackFromASession)
 {
     createAccount(email, "Owner", "secret", "");
     service_.control("lose_secret_identity");
+    EXPECT_THROW(changePassword("secret", "new"), DaxelException);
+    EXPECT_FALSE(loggedIn()) << "only a log-in brings it back";
     EXPECT_TRUE(login(email, "secret"));
     EXPECT_THAT(passwordsOf(email, {"secret"}), testing::SizeIs(1));
 }
@@ -488,8 +490,8 @@ TEST_F(AccountTest, StaysOpenWhereAnOlderClientHasDiedDuringAPasswordChange)
         EXPECT_TRUE(login(email, "old"));
         sync(true);
         EXPECT_THROW(changePassword("old", "newest"), DaxelException);
-        EXPECT_TRUE(loggedIn());
     }
+    EXPECT_TRUE(login(email, "old"));
 }
 
 TEST_F(AccountTest, OutlivesAFailedLogInBeforeItIsComplete)
