@@ -31,16 +31,21 @@ bool hasForeignBytes(std::wstring_view text)
     return std::ranges::any_of(text, [](wchar_t c) { return c >= 0xDC80 && c <= 0xDCFF; });
 }
 
+void appendField(std::vector<unsigned char>& fields, unsigned short id, std::span<unsigned char const> data)
+{
+    std::array<unsigned char, fieldHeader> header;
+    storeLittleEndian<std::uint16_t>(storeLittleEndian(header.data(), id), data.size());
+    fields.insert(fields.end(), header.begin(), header.end());
+    fields.insert(fields.end(), data.begin(), data.end());
+}
+
 void appendInfoZipTime(std::vector<unsigned char>& fields, ZuDate modified)
 {
     constexpr unsigned char onlyModified = 1;
 
-    std::array<unsigned char, fieldHeader + 5> field;
-    unsigned char* to = storeLittleEndian(field.data(), ZipExtraField::infoZipTimes);
-    to = storeLittleEndian<std::uint16_t>(to, field.size() - fieldHeader);
-    *to++ = onlyModified;
-    storeLittleEndian<std::uint32_t>(to, std::clamp<long long>(modified.getStdTime64(), 0, INT32_MAX));
-    fields.insert(fields.end(), field.begin(), field.end());
+    std::array<unsigned char, 5> times = {onlyModified};
+    storeLittleEndian<std::uint32_t>(times.data() + 1, std::clamp<long long>(modified.getStdTime64(), 0, INT32_MAX));
+    appendField(fields, ZipExtraField::infoZipTimes, times);
 }
 
 std::string hexadecimal(unsigned long long number)
@@ -140,21 +145,15 @@ unsigned char* ZipArchiveItem::writeZip64(unsigned char* to, unsigned short leng
 // Without these fields nobody can read the data, or knows where a link leads or who signed.
 void ZipArchiveItem::collectNecessaryFields(std::vector<unsigned char>& out)
 {
-    auto const append = [&](unsigned short id, std::span<unsigned char const> data) {
-        std::array<unsigned char, fieldHeader> header;
-        storeLittleEndian<std::uint16_t>(storeLittleEndian(header.data(), id), data.size());
-        out.insert(out.end(), header.begin(), header.end());
-        out.insert(out.end(), data.begin(), data.end());
-    };
     for (unsigned short const id :
          {ZipExtraField::strongEncryption, ZipExtraField::winZipAes, ZipExtraField::unixData}) {
         if (id == ZipExtraField::unixData && isLink() == ZU_LINK_NONE)
             continue;
         if (std::span<unsigned char const> const data = findExtraField(id); !data.empty())
-            append(id, data);
+            appendField(out, id, data);
     }
     for (SignatureFields signatures(extra()); signatures.next();)
-        append(ZipExtraField::signature, signatures.getData());
+        appendField(out, ZipExtraField::signature, signatures.getData());
 }
 
 // Some tools heed the mark of UTF-8 only in headers that have any field at all.
